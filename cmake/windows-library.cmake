@@ -1,0 +1,34 @@
+# Links OBJECTS to ZELTO.dll and its import library. The only library it needs is the C runtime that is part of
+# Windows.
+
+# An export's ordinal is its place in the list.
+set(EXPORT_LIST ${PROJECT_SOURCE_DIR}/src/core/exports.inc)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${EXPORT_LIST})
+file(STRINGS ${EXPORT_LIST} exports REGEX "^[A-Z]+\\(")
+set(definitions "EXPORTS\n")
+set(ordinal 0)
+foreach(export IN LISTS exports)
+    math(EXPR ordinal "${ordinal} + 1")
+    if(export MATCHES "^(PLAIN|DISPATCHED)\\((.+)\\)")
+        string(APPEND definitions "${CMAKE_MATCH_2} @${ordinal}\n")
+    endif()
+endforeach()
+file(GENERATE OUTPUT ZELTO.def CONTENT "${definitions}")
+
+# The compiler's import library offers these functions only as data.
+file(WRITE ${PROJECT_BINARY_DIR}/math.def "LIBRARY msvcrt.dll\nEXPORTS\nsin\ncos\nfloor\nceil\n")
+execute_process(COMMAND ${CMAKE_DLLTOOL} -d math.def -l libmath.a
+    WORKING_DIRECTORY ${PROJECT_BINARY_DIR} COMMAND_ERROR_IS_FATAL ANY)
+
+# There is no start-up code that would run constructors. Their list is empty if it holds only its two end marks.
+file(GENERATE OUTPUT no-constructors.ld CONTENT
+    "ASSERT(__DTOR_LIST__ - __CTOR_LIST__ == 16, \"A static object has a constructor, which would never run\")\n")
+
+# Windows aligns the stack to 16 bytes, yet some versions of GCC save AVX registers there as if it were 32.
+target_compile_options(level_e9 PRIVATE -Wa,-muse-unaligned-vector-move)
+
+add_library(zelto SHARED ${OBJECTS} ${PROJECT_BINARY_DIR}/ZELTO.def)
+set_target_properties(zelto PROPERTIES PREFIX "" OUTPUT_NAME ZELTO)
+target_link_options(zelto PRIVATE -nostdlib -Wl,-e,DllMain)
+target_link_libraries(zelto PRIVATE ${PROJECT_BINARY_DIR}/no-constructors.ld ${PROJECT_BINARY_DIR}/libmath.a
+    msvcrt gcc)

@@ -1,0 +1,175 @@
+/*
+ * ZELTO: image and signal primitives for x86-64.
+ *
+ * Every function works on buffers that the caller owns and reports its outcome as a StatusCode: 0 on success,
+ * negative for an error (nothing was written), positive for a warning (the work was done). Functions may be
+ * called from any number of threads at once.
+ *
+ * Names say what a function takes: `veks` works on vectors, `veki` on images, then follow the operation, the
+ * type of the elements (8u, 16u, 32u unsigned; 16s, 32s signed; 32f, 64f floating point) and
+ *   C1 C3 C4  pixels of one, three or four interleaved channels
+ *   AC4       four channels, of which the fourth (alpha) of the destination is left as it is
+ *   R         works on a region of an image
+ *   I         works in place
+ *   Sfs       scales the result by 2 to the power of minus scaleFactor
+ *
+ * A region is given by the address of its first pixel, the distance in bytes from one row to the next (its
+ * step) and its size. Addresses and steps needn't be multiples of anything.
+ */
+#ifndef ZELTO_H
+#define ZELTO_H
+
+#include <stdint.h>
+
+#ifdef _WIN32
+#define VEK_API
+#else
+#define VEK_API __attribute__((visibility("default")))
+#endif
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* ---- Types ------------------------------------------------------------------------------------------------
+ */
+
+typedef int32_t StatusCode;
+
+/* The codes that the library returns; vekGetStatusString knows their messages. */
+enum {
+    vekStsNotSupportedModeErr = -9999,
+    vekStsHistoNofLevelsErr = -107,
+    vekStsLUTNofLevelsErr = -106,
+    vekStsNumChannelsErr = -53,
+    vekStsDivisorErr = -51,
+    vekStsChannelErr = -47,
+    vekStsStrideErr = -37,
+    vekStsAnchorErr = -34,
+    vekStsMaskSizeErr = -33,
+    vekStsShiftErr = -32,
+    vekStsResizeFactorErr = -23,
+    vekStsInterpolationErr = -22,
+    vekStsContextMatchErr = -17,
+    vekStsFftFlagErr = -16,
+    vekStsFftOrderErr = -15,
+    vekStsStepErr = -14,
+    vekStsDivByZeroErr = -10,
+    vekStsMemAllocErr = -9,
+    vekStsNullPtrErr = -8,
+    vekStsSizeErr = -6,
+    vekStsBadArgErr = -5,
+    vekStsNoErr = 0,
+    vekStsNoOperation = 1,
+    vekStsDivByZero = 6,
+    vekStsNonKavroCpu = 20,
+    vekStsWrongIntersectROI = 29,
+    vekStsNotSupportedCpu = 36,
+    vekStsUnknownCacheSize = 37
+};
+
+typedef struct RegionSize {
+    int32_t width, height;
+} RegionSize;
+
+typedef struct RegionPoint {
+    int32_t x, y;
+} RegionPoint;
+
+typedef struct RegionRect {
+    int32_t x, y, width, height;
+} RegionRect;
+
+/* Which build of the library is running, and for which processor level. */
+typedef struct LibVersionRecord {
+    int32_t major, minor, majorBuild, build;
+    char levelTag[4]; /* "mx", "m7", "u8", "y8" or "e9" */
+    const char* libraryName;
+    const char* versionText;
+    const char* buildDate;
+} LibVersionRecord;
+
+/* ---- Start-up and messages --------------------------------------------------------------------------------
+ */
+
+/* Chooses the implementations for this processor. The library does so itself when it is loaded; calling it
+ * again changes nothing. Returns vekStsNonKavroCpu, a warning, on processors of other makers. */
+VEK_API StatusCode vekStaticInit(void);
+
+/* The message of a status code: a constant text, never null. */
+VEK_API const char* vekGetStatusString(StatusCode code);
+
+/* The version of the image functions and of the signal functions: constant records, never null. */
+VEK_API const LibVersionRecord* vekiGetLibVersion(void);
+VEK_API const LibVersionRecord* veksGetLibVersion(void);
+
+/* ---- Memory -----------------------------------------------------------------------------------------------
+ */
+
+/* Blocks start at a multiple of 32 bytes and hold at most 2^31 - 1 bytes; null when that isn't to be had. Any
+ * of them may be released with either free function; releasing null does nothing. */
+VEK_API uint8_t* veksMalloc_8u(int32_t len);
+VEK_API float* veksMalloc_32f(int32_t len);
+VEK_API void veksFree(void* p);
+
+/* An image of width x height pixels. *pStep receives the distance between its rows, a multiple of 32 bytes,
+ * or 0 when width or height is below 1 or a row is too long. */
+VEK_API float* vekiMalloc_32f_C1(int32_t width, int32_t height, int32_t* pStep);
+VEK_API float* vekiMalloc_32f_C4(int32_t width, int32_t height, int32_t* pStep);
+VEK_API float* vekiMalloc_32f_AC4(int32_t width, int32_t height, int32_t* pStep);
+VEK_API void vekiFree(void* p);
+
+/* ---- Vectors: copy and set --------------------------------------------------------------------------------
+ */
+
+/* All functions on vectors return vekStsNullPtrErr for a null pointer, then vekStsSizeErr for len below 1. */
+
+/* pDst[i] = pSrc[i] */
+VEK_API StatusCode veksCopy_8u(const uint8_t* pSrc, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksCopy_16s(const int16_t* pSrc, int16_t* pDst, int32_t len);
+VEK_API StatusCode veksCopy_32s(const int32_t* pSrc, int32_t* pDst, int32_t len);
+
+/* pDst[i] = val */
+VEK_API StatusCode veksSet_8u(uint8_t val, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksSet_16s(int16_t val, int16_t* pDst, int32_t len);
+VEK_API StatusCode veksSet_32s(int32_t val, int32_t* pDst, int32_t len);
+
+/* ---- Vectors: logic and shifts ------------------------------------------------------------------------- */
+
+/* ---- Vectors: add, subtract and multiply --------------------------------------------------------------- */
+
+/* ---- Vectors: divide ----------------------------------------------------------------------------------- */
+
+/* ---- Vectors: absolute value, sum and threshold -------------------------------------------------------- */
+
+/* All functions on images return vekStsNullPtrErr for a null pointer, vekStsSizeErr for a region without
+ * pixels and vekStsStepErr for a step below 1, unless they say otherwise. */
+
+/* ---- Images: type conversion --------------------------------------------------------------------------- */
+
+/* ---- Images: channels ---------------------------------------------------------------------------------- */
+
+/* ---- Images: colour models ----------------------------------------------------------------------------- */
+
+/* ---- Images: thresholds -------------------------------------------------------------------------------- */
+
+/* Pixels less than the threshold become value, the others are copied. */
+VEK_API StatusCode vekiThreshold_LTVal_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize, uint8_t threshold,
+                                              uint8_t value);
+
+/* ---- Images: lookup tables ----------------------------------------------------------------------------- */
+
+/* ---- Images: histogram, minimum and maximum, moments --------------------------------------------------- */
+
+/* ---- Images: box filter -------------------------------------------------------------------------------- */
+
+/* ---- Images: dilation and erosion ---------------------------------------------------------------------- */
+
+/* ---- Images: fixed filters ----------------------------------------------------------------------------- */
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

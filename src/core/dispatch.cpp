@@ -1,0 +1,31 @@
+// The dispatched exports: for each a table of its five implementations and a stub that jumps to the chosen
+// one.
+//
+// A stub must pass on every argument, whatever the signature. A jump through registers that carry no argument
+// in either calling convention does that, without a frame and without knowing the signature.
+
+#ifdef _WIN32
+#define TABLE_SECTION ".section .rdata,\"dr\"\n"
+#define FUNCTION_TYPE(name) ".def " #name "; .scl 2; .type 32; .endef\n"
+#define FUNCTION_SIZE(name)
+#else
+// Without its type an export's address, taken by a host that isn't position-independent, would lead to data.
+#define TABLE_SECTION ".section .data.rel.ro,\"aw\"\n"
+#define FUNCTION_TYPE(name) ".type " #name ", @function\n"
+#define FUNCTION_SIZE(name) ".size " #name ", . - " #name "\n"
+#endif
+
+#define PLAIN(name)
+#define LATER(name)
+#define DISPATCHED(name)                                                                                     \
+    asm(TABLE_SECTION ".balign 8\n" #name "_table:\n"                                                        \
+                      ".quad mx_" #name ", m7_" #name ", u8_" #name ", y8_" #name ", e9_" #name "\n"         \
+                      ".text\n"                                                                              \
+                      ".balign 16\n"                                                                         \
+                      ".globl " #name "\n" FUNCTION_TYPE(name) #name                                         \
+        ":\n"                                                                                                \
+        "movslq gDispatchLevel(%rip), %rax\n"                                                                \
+        "leaq " #name "_table(%rip), %r11\n"                                                                 \
+        "jmp *(%r11,%rax,8)\n" FUNCTION_SIZE(name));
+
+#include "core/exports.inc"

@@ -1,0 +1,38 @@
+// Regions of images: rows at byte distances that may be any number, counted in 64 bits.
+#pragma once
+
+#include "core/checks.h"
+#include "simd/element.h"
+
+#include <type_traits>
+
+namespace zelto::LEVEL {
+
+// The start of row y; a negative y leads above the region.
+template <class T>
+[[gnu::always_inline]] inline T* rowAt(T* pixels, int64_t step, int64_t y) {
+    using Byte = std::conditional_t<std::is_const_v<T>, const char, char>;
+    return reinterpret_cast<T*>(reinterpret_cast<Byte*>(pixels) + y * step);
+}
+
+// The step of a function that advances by whole elements.
+template <class T>
+[[gnu::always_inline]] inline int64_t wholeElements(int64_t step) {
+    return step & -int64_t(sizeof(T));
+}
+
+// Calls row(src, dst, elements) for each row of a region of `width` elements by `height` rows. Images without
+// gaps between their rows are one long row, so that short rows cost nothing.
+template <class S, class D, class Row>
+[[gnu::always_inline]] inline void forEachRow(const S* src, int64_t srcStep, D* dst, int64_t dstStep,
+                                              int64_t width, int64_t height, Row row) {
+    if (srcStep == width * int64_t(sizeof(S)) && dstStep == width * int64_t(sizeof(D))) {
+        width *= height;
+        height = 1;
+    }
+    for (int64_t y = 0; y < height; ++y) {
+        row(rowAt(src, srcStep, y), rowAt(dst, dstStep, y), width);
+    }
+}
+
+} // namespace zelto::LEVEL

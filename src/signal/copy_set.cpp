@@ -1,0 +1,85 @@
+#include "signal/copy_set.h"
+
+#include "core/processor.h"
+#include "simd/vector.h"
+
+namespace zelto::LEVEL {
+
+// The C library's memmove and memset are the fastest copy and byte fill there are; they have no fill with
+// wider elements.
+template <class T>
+static void fillKernel(T value, T* dst, int64_t len) {
+    using V = Vector<T, floatLanes * sizeof(float) / sizeof(T)>;
+    constexpr int lanes = lanesOf<V>;
+    const V pattern = broadcast<V>(value);
+    if (len < lanes) {
+        for (int64_t i = 0; i < len; ++i) {
+            store(dst + i, value);
+        }
+        return;
+    }
+    store(dst, pattern);
+    store(dst + len - lanes, pattern);
+
+    // Between the two, aligned stores, unless the elements themselves lie across the boundaries.
+    const size_t ahead = -reinterpret_cast<uintptr_t>(dst) % sizeof(V);
+    const bool aligned = ahead % sizeof(T) == 0;
+    int64_t i = aligned ? ahead / sizeof(T) : lanes;
+    const size_t bytes = sizeof(T) * len;
+    if (aligned && bytes > 1 << 20 && bytes > probeCacheSize()) {
+        for (; i < len - lanes; i += lanes) {
+            for (size_t part = 0; part < sizeof(V); part += 16) {
+                _mm_stream_si128(reinterpret_cast<__m128i*>(dst + i) + part / 16,
+                                 __m128i(broadcast<Vector<T>>(value)));
+            }
+        }
+        _mm_sfence();
+    }
+#pragma GCC unroll 4
+    for (; i < len - lanes; i += lanes) {
+        store(dst + i, pattern);
+    }
+}
+
+template <class T>
+static StatusCode set(T val, T* pDst, int32_t len) {
+    if (StatusCode error = nullError(pDst) ?: sizeError(len)) {
+        return error;
+    }
+    if constexpr (sizeof(T) == 1) {
+        memset(pDst, val, len);
+    } else {
+        fillKernel(val, pDst, len);
+    }
+    return vekStsNoErr;
+}
+
+StatusCode set32fWrapper(float val, float* pDst, int32_t len) {
+    return set(val, pDst, len);
+}
+
+StatusCode veksCopy_8u(const uint8_t* pSrc, uint8_t* pDst, int32_t len) {
+    return moveElements(pSrc, pDst, len);
+}
+
+StatusCode veksCopy_16s(const int16_t* pSrc, int16_t* pDst, int32_t len) {
+    return moveElements(pSrc, pDst, len);
+}
+
+StatusCode veksCopy_32s(const int32_t* pSrc, int32_t* pDst, int32_t len) {
+    return moveElements(pSrc, pDst, len);
+}
+
+StatusCode veksSet_8u(uint8_t val, uint8_t* pDst, int32_t len) {
+    return set(val, pDst, len);
+}
+
+StatusCode veksSet_16s(int16_t val, int16_t* pDst, int32_t len) {
+    return set(val, pDst, len);
+}
+
+StatusCode veksSet_32s(int32_t val, int32_t* pDst, int32_t len) {
+    return set(val, pDst, len);
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,250 @@
+// Vectors: the compiler's own vector types. Operators, comparisons and `mask ? a : b` come with them, and the
+// compiler finds the level's best instruction for them (minimum, maximum and absolute value included). Here
+// stand the loads and stores at any address and the operations that have no operator.
+//
+// A vector has 16 bytes. Only floats have wider ones, at e9: AVX has no 256-bit integer arithmetic.
+#pragma once
+
+#include "core/level.h"
+
+#include <cstddef>
+#include <immintrin.h>
+#include <type_traits>
+
+namespace zelto::LEVEL {
+
+template <class T, int lanes>
+struct VectorOf {
+    typedef T type __attribute__((vector_size(sizeof(T) * lanes)));
+};
+template <class T, int lanes = 16 / sizeof(T)>
+using Vector = typename VectorOf<T, lanes>::type;
+
+using u8x16 = Vector<uint8_t>;
+using i8x16 = Vector<int8_t>;
+using u16x8 = Vector<uint16_t>;
+using i16x8 = Vector<int16_t>;
+using u32x4 = Vector<uint32_t>;
+using i32x4 = Vector<int32_t>;
+using u64x2 = Vector<uint64_t>;
+using i64x2 = Vector<int64_t>;
+using f32x4 = Vector<float>;
+using f64x2 = Vector<double>;
+
+// The widest vector of floats that the level has.
+constexpr int floatLanes = targetLevel >= levelE9 ? 8 : 4;
+using FloatVector = Vector<float, floatLanes>;
+
+template <class V>
+using LaneOf = std::remove_cvref_t<decltype(V()[0])>;
+template <class V>
+constexpr int lanesOf = sizeof(V) / sizeof(LaneOf<V>);
+
+// ---- Memory ----
+
+// Any vector or number from any address.
+template <class V>
+[[gnu::always_inline]] inline V load(const void* p) {
+    V v;
+    __builtin_memcpy(&v, p, sizeof v);
+    return v;
+}
+
+template <class V>
+[[gnu::always_inline]] inline void store(void* p, V v) {
+    __builtin_memcpy(p, &v, sizeof v);
+}
+
+// Copies the less than 16 bytes of a short vector or of a tail, in pieces that may overlap.
+[[gnu::always_inline]] inline void copyPart(void* to, const void* from, size_t bytes) {
+    auto copyEnds = [&]<class Piece>(Piece) {
+        auto last = load<Piece>(static_cast<const char*>(from) + bytes - sizeof(Piece));
+        store(to, load<Piece>(from));
+        store(static_cast<char*>(to) + bytes - sizeof(Piece), last);
+    };
+    if (bytes >= 8) {
+        copyEnds(uint64_t());
+    } else if (bytes >= 4) {
+        copyEnds(uint32_t());
+    } else if (bytes >= 2) {
+        copyEnds(uint16_t());
+    } else if (bytes == 1) {
+        store(to, load<uint8_t>(from));
+    }
+}
+
+// The first `count` lanes from p, the others 0; nothing behind them is read.
+template <class V>
+[[gnu::always_inline]] inline V loadPart(const void* p, int count) {
+    static_assert(sizeof(V) == 16);
+    V v{};
+    copyPart(&v, p, count * sizeof(LaneOf<V>));
+    return v;
+}
+
+template <class V>
+[[gnu::always_inline]] inline void storePart(void* p, V v, int count) {
+    static_assert(sizeof(V) == 16);
+    copyPart(p, &v, count * sizeof(LaneOf<V>));
+}
+
+// ---- Lane by lane ----
+
+// Where a lane is no number or both are zeros, min and max of floats give b.
+template <class V>
+[[gnu::always_inline]] inline V min(V a, V b) {
+    return a < b ? a : b;
+}
+
+template <class V>
+[[gnu::always_inline]] inline V max(V a, V b) {
+    return a > b ? a : b;
+}
+
+// The smallest integer stays as it is.
+template <class V>
+[[gnu::always_inline]] inline V abs(V a) {
+    return a < 0 ? -a : a;
+}
+
+template <class V, class T>
+[[gnu::always_inline]] inline V broadcast(T value) {
+    return V{} + LaneOf<V>(value);
+}
+
+#define INTEGER_OPERATION(name, type, intrinsic)                                                             \
+    [[gnu::always_inline]] inline type name(type a, type b) {                                                \
+        return type(intrinsic(__m128i(a), __m128i(b)));                                                      \
+    }
+
+INTEGER_OPERATION(addSaturate, u8x16, _mm_adds_epu8)
+INTEGER_OPERATION(addSaturate, i8x16, _mm_adds_epi8)
+INTEGER_OPERATION(addSaturate, u16x8, _mm_adds_epu16)
+INTEGER_OPERATION(addSaturate, i16x8, _mm_adds_epi16)
+INTEGER_OPERATION(subSaturate, u8x16, _mm_subs_epu8)
+INTEGER_OPERATION(subSaturate, i8x16, _mm_subs_epi8)
+INTEGER_OPERATION(subSaturate, u16x8, _mm_subs_epu16)
+INTEGER_OPERATION(subSaturate, i16x8, _mm_subs_epi16)
+INTEGER_OPERATION(average, u8x16, _mm_avg_epu8) // (a + b + 1) >> 1
+INTEGER_OPERATION(average, u16x8, _mm_avg_epu16)
+INTEGER_OPERATION(mulHigh, u16x8, _mm_mulhi_epu16) // the upper half of the product
+INTEGER_OPERATION(mulHigh, i16x8, _mm_mulhi_epi16)
+#undef INTEGER_OPERATION
+
+// a[2i] * b[2i] + a[2i+1] * b[2i+1]
+[[gnu::always_inline]] inline i32x4 mulAddPairs(i16x8 a, i16x8 b) {
+    return i32x4(_mm_madd_epi16(__m128i(a), __m128i(b)));
+}
+
+// ---- From one element type to another ----
+
+// The lower or upper half of the lanes, each twice as wide.
+template <class Wide, class Narrow>
+[[gnu::always_inline]] inline Wide widenHalf(Narrow v, bool upper) {
+    static_assert(sizeof(LaneOf<Wide>) == 2 * sizeof(LaneOf<Narrow>));
+    using Lane = LaneOf<Narrow>;
+    const __m128i bits = __m128i(v), sign = std::is_signed_v<Lane> ? __m128i(v < 0) : __m128i{};
+    if constexpr (sizeof(Lane) == 1) {
+        return Wide(upper ? _mm_unpackhi_epi8(bits, sign) : _mm_unpacklo_epi8(bits, sign));
+    } else if constexpr (sizeof(Lane) == 2) {
+        return Wide(upper ? _mm_unpackhi_epi16(bits, sign) : _mm_unpacklo_epi16(bits, sign));
+    } else {
+        return Wide(upper ? _mm_unpackhi_epi32(bits, sign) : _mm_unpacklo_epi32(bits, sign));
+    }
+}
+
+template <class Wide, class Narrow>
+[[gnu::always_inline]] inline Wide widenLow(Narrow v) {
+    return widenHalf<Wide>(v, false);
+}
+
+template <class Wide, class Narrow>
+[[gnu::always_inline]] inline Wide widenHigh(Narrow v) {
+    return widenHalf<Wide>(v, true);
+}
+
+// The lanes of low, then those of high, clamped to the range of the result's lanes.
+template <class Narrow>
+[[gnu::always_inline]] inline Narrow pack(i16x8 low, i16x8 high) {
+    if constexpr (std::is_same_v<Narrow, u8x16>) {
+        return u8x16(_mm_packus_epi16(__m128i(low), __m128i(high)));
+    } else {
+        static_assert(std::is_same_v<Narrow, i8x16>);
+        return i8x16(_mm_packs_epi16(__m128i(low), __m128i(high)));
+    }
+}
+
+template <class Narrow>
+[[gnu::always_inline]] inline Narrow pack(i32x4 low, i32x4 high) {
+    if constexpr (std::is_same_v<Narrow, i16x8>) {
+        return i16x8(_mm_packs_epi32(__m128i(low), __m128i(high)));
+    } else {
+        static_assert(std::is_same_v<Narrow, u16x8>);
+#ifdef __SSE4_1__
+        return u16x8(_mm_packus_epi32(__m128i(low), __m128i(high)));
+#else
+        // Negative lanes become 0 first, so that the shift into the signed range can't overflow.
+        low = (low & ~(low >> 31)) - 0x8000;
+        high = (high & ~(high >> 31)) - 0x8000;
+        return u16x8(_mm_packs_epi32(__m128i(low), __m128i(high))) ^ 0x8000;
+#endif
+    }
+}
+
+// Exact or under the caller's rounding mode, from one number type to another of the same width. Floats must
+// lie in the integer's range.
+[[gnu::always_inline]] inline f32x4 toFloat(i32x4 v) {
+    return f32x4(_mm_cvtepi32_ps(__m128i(v)));
+}
+
+[[gnu::always_inline]] inline i32x4 roundToInt(f32x4 v) {
+    return i32x4(_mm_cvtps_epi32(__m128(v)));
+}
+
+[[gnu::always_inline]] inline i32x4 truncateToInt(f32x4 v) {
+    return i32x4(_mm_cvttps_epi32(__m128(v)));
+}
+
+#ifdef __AVX__
+using i32x8 = Vector<int32_t, 8>;
+
+[[gnu::always_inline]] inline Vector<float, 8> toFloat(i32x8 v) {
+    return Vector<float, 8>(_mm256_cvtepi32_ps(__m256i(v)));
+}
+
+[[gnu::always_inline]] inline i32x8 roundToInt(Vector<float, 8> v) {
+    return i32x8(_mm256_cvtps_epi32(__m256(v)));
+}
+
+[[gnu::always_inline]] inline i32x8 truncateToInt(Vector<float, 8> v) {
+    return i32x8(_mm256_cvttps_epi32(__m256(v)));
+}
+#endif
+
+// ---- Across lanes ----
+
+// The 16 bytes that begin `bytes` bytes into low followed by high.
+template <int bytes, class V>
+[[gnu::always_inline]] inline V alignBytes(V low, V high) {
+    static_assert(bytes >= 0 && bytes <= 16);
+#ifdef __SSSE3__
+    return V(_mm_alignr_epi8(__m128i(high), __m128i(low), bytes));
+#else
+    return V(_mm_srli_si128(__m128i(low), bytes) | _mm_slli_si128(__m128i(high), 16 - bytes));
+#endif
+}
+
+// Byte i of the result is byte order[i] of v, or 0 where order[i] is negative.
+[[gnu::always_inline]] inline u8x16 shuffleBytes(u8x16 v, i8x16 order) {
+#ifdef __SSSE3__
+    return u8x16(_mm_shuffle_epi8(__m128i(v), __m128i(order)));
+#else
+    u8x16 result;
+    for (int i = 0; i < 16; ++i) {
+        result[i] = order[i] < 0 ? 0 : v[order[i] & 15];
+    }
+    return result;
+#endif
+}
+
+} // namespace zelto::LEVEL

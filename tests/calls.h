@@ -1,0 +1,113 @@
+// The table of calls: one line for each export, written as a user would call it.
+//     CALL(veksCopy_8u, w.src8u, w.dst8u, w.len);
+// The benchmark times these calls, and the test of the Windows library compares what they do in both
+// libraries.
+#pragma once
+
+#include "zelto.h"
+
+#include <deque>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace zelto {
+
+// Pictures of every element type to call functions with. Two workspaces of one size hold the same data.
+class Workspace {
+public:
+    static constexpr int border = 8; // pixels around the region, on every side, that filters may read
+
+    explicit Workspace(RegionSize);
+
+    RegionSize size;
+    int32_t len; // the pixels of a picture, taken as a vector
+
+    // The first pixels of the regions. There is room for four channels; the second source is a vector.
+    const uint8_t *src8u, *second8u;
+    const uint16_t *src16u, *second16u;
+    const int16_t *src16s, *second16s;
+    const uint32_t *src32u, *second32u;
+    const int32_t *src32s, *second32s;
+    const float *src32f, *second32f;
+
+    // They hold data like the sources, for functions that work in place.
+    uint8_t* dst8u;
+    uint16_t* dst16u;
+    int16_t* dst16s;
+    uint32_t* dst32u;
+    int32_t* dst32s;
+    float* dst32f;
+    double* dst64f; // a few single results
+
+    // From row to row in bytes, where an element has 8, 16 or 32 bits. Four channels: 4 * w.step8.
+    int32_t step8, step16, step32;
+
+    // All of the above, sources, surroundings and gaps included: what a call did, and must not have done.
+    std::span<const uint8_t> bytes() const { return {memory[0].bytes, lines * sizeof(CacheLine)}; }
+
+private:
+    struct alignas(64) CacheLine {
+        uint8_t bytes[64];
+    };
+    std::unique_ptr<CacheLine[]> memory;
+    size_t lines = 0;
+};
+
+struct Call {
+    const char* name;                                // the export's
+    int (*function)(Workspace&, void* windowsEntry); // null: the native library's
+    std::string variant = {};
+    std::vector<Call> setUp = {}, tearDown = {};
+
+    // The status of the native library's function, or of a Windows library's at this address.
+    int run(Workspace& w) const { return function(w, nullptr); }
+    int run(Workspace& w, void* windowsEntry) const { return function(w, windowsEntry); }
+
+    // Tells further lines for one export apart: `CALL(...).as("5x5");`
+    Call& as(std::string text) {
+        variant = "/" + text;
+        return *this;
+    }
+    // Calls to make once before and after, on the same library:
+    // `CALL(...).before(STEP(...)).after(STEP(...));`
+    Call& before(Call call) {
+        setUp.push_back(std::move(call));
+        return *this;
+    }
+    Call& after(Call call) {
+        tearDown.push_back(std::move(call));
+        return *this;
+    }
+};
+
+// Filled before main() starts.
+inline std::deque<Call>& calls() {
+    static std::deque<Call> all;
+    return all;
+}
+
+// A function of the native library, or the one of a Windows library that stands for it.
+template <class Result, class... Arguments>
+struct Entry {
+    Result (*native)(Arguments...);
+    void* windows;
+
+    Result operator()(Arguments... arguments) const {
+        using Windows = Result(__attribute__((ms_abi))*)(Arguments...);
+        return windows ? Windows(windows)(arguments...) : native(arguments...);
+    }
+};
+
+} // namespace zelto
+
+#define STEP(name, ...)                                                                                      \
+    zelto::Call(#name, []([[maybe_unused]] zelto::Workspace& w, void* entry) -> int {                        \
+        return zelto::Entry{::name, entry}(__VA_ARGS__);                                                     \
+    })
+#define CALL(name, ...)                                                                                      \
+    [[maybe_unused]] static zelto::Call& JOIN(callAtLine, __LINE__) =                                        \
+        zelto::calls().emplace_back(STEP(name, __VA_ARGS__))
+#define JOIN(a, b) JOIN_EXPANDED(a, b)
+#define JOIN_EXPANDED(a, b) a##b

@@ -1,0 +1,573 @@
+// What tests stand on. A test gives a call and a plain model of it; the frame runs both at every processor
+// level, in many sizes, with buffers at odd addresses and flush with unreadable pages, also in place, and
+// compares every byte, those around the destination too:
+//
+//     expectVector<uint8_t>({}, veksNot_8u, [](uint8_t x) { return ~x; });
+//
+//     expectImage<uint8_t>({.layout = AC4}, with(vekiThreshold_LTVal_8u_AC4R, thresholds, values),
+//                          [&](auto src, int x, int y, int c) {
+//                              return src(x, y, c) < thresholds[c] ? values[c] : src(x, y, c);
+//                          });
+#pragma once
+
+#include "core/dispatch.h"
+#include "zelto.h"
+
+#include <array>
+#include <cmath>
+#include <csignal>
+#include <cstring>
+#include <functional>
+#include <gtest/gtest.h>
+#include <iomanip>
+#include <limits>
+#include <random>
+#include <source_location>
+#include <sstream>
+#include <sys/mman.h>
+#include <tuple>
+#include <vector>
+
+namespace zelto {
+
+// ---- Levels -----------------------------------------------------------------------------------------------
+
+inline constexpr const char* levelTags[] = {"mx", "m7", "u8", "y8", "e9"};
+
+inline ProcessorLevel currentLevel() {
+    return ProcessorLevel(gDispatchLevel);
+}
+
+// Runs body at every level that this machine has.
+template <class Body>
+void forEachLevel(Body body) {
+    const bool supported[] = {true, bool(__builtin_cpu_supports("sse3")),
+                              bool(__builtin_cpu_supports("ssse3")), bool(__builtin_cpu_supports("sse4.1")),
+                              bool(__builtin_cpu_supports("avx"))};
+    const int32_t before = gDispatchLevel;
+    for (int32_t level = levelMx; level <= levelE9 && supported[level]; ++level) {
+        gDispatchLevel = level;
+        SCOPED_TRACE(levelTags[level]);
+        body();
+    }
+    gDispatchLevel = before;
+}
+
+// ---- Images -----------------------------------------------------------------------------------------------
+
+// The elements from one pixel to the next, how many of them count, and how many a row's last pixel has in
+// memory.
+struct Layout {
+    int channels, used = channels, last = used;
+
+    bool operator==(const Layout&) const = default;
+};
+inline constexpr Layout C1{1}, C3{3}, C4{4}, AC4{4, 3, 4};
+inline constexpr Layout oneOfC4{4, 1}; // one channel of four: the one that the pointer picks
+
+struct Border {
+    int left, top, right, bottom;
+
+    bool operator==(const Border&) const = default;
+};
+
+// An image at any address, or a vector, which has one row. Models read it as `src(x, y, c)` or `src(i)`.
+template <class T>
+struct Image {
+    T* pixels;
+    int32_t step;
+    RegionSize size;
+    Layout layout;
+    int64_t distance; // from row to row: the step, unless the function rounds it
+    char* block;      // the image's memory and some around it
+    size_t blockSize;
+
+    char* at(int x, int y = 0, int c = 0) const {
+        return reinterpret_cast<char*>(pixels) + y * distance +
+               (x * layout.channels + c) * int64_t(sizeof(T));
+    }
+    T operator()(int x, int y = 0, int c = 0) const {
+        T value;
+        memcpy(&value, at(x, y, c), sizeof value);
+        return value;
+    }
+    void set(int x, int y, int c, T value) const { memcpy(at(x, y, c), &value, sizeof value); }
+
+    Image moved(ptrdiff_t bytes) const {
+        Image other = *this;
+        other.pixels = reinterpret_cast<T*>(at(0) + bytes);
+        other.block += bytes;
+        return other;
+    }
+};
+
+// Every short length, so that all tails occur, and some longer ones.
+inline std::vector<RegionSize> vectorSizes() {
+    std::vector<RegionSize> sizes = {{255, 1}, {4099, 1}};
+    for (int length = 1; length <= 70; ++length) {
+        sizes.push_back({length, 1});
+    }
+    return sizes;
+}
+
+inline std::vector<RegionSize> imageSizes() {
+    std::vector<RegionSize> sizes = {{1, 40}, {33, 33}, {67, 3}, {130, 2}};
+    for (int width = 1; width <= 40; ++width) {
+        sizes.push_back({width, 1 + width % 4});
+    }
+    return sizes;
+}
+
+// ---- What a test may choose -------------------------------------------------------------------------------
+
+// What the function makes of steps that are no whole number of elements.
+enum class OddSteps { followed, roundedDown, roundedDownAtMx, untried };
+
+template <class T>
+bool sameBits(T got, T expected) {
+    return memcmp(&got, &expected, sizeof(T)) == 0 || (got != got && expected != expected);
+}
+
+template <class S, class D = S>
+struct Given {
+    Layout layout = C1, dstLayout = layout;
+    Border border = {}; // pixels around the source's region that the function may read
+    OddSteps oddSteps = OddSteps::followed;
+    bool inPlace =
+        true; // may the source be the destination? (never where types or layouts differ or a border is read)
+    std::vector<RegionSize> sizes = {};            // {length, 1} for vectors; many unless chosen
+    std::vector<S> values = {}, secondValues = {}; // the sources' elements, taken in turn
+    StatusCode status = vekStsNoErr;
+    bool (*same)(D got, D expected) = sameBits<D>; // any NaN is as good as another
+};
+
+// Numbers of every magnitude, many at the limits of integer types; floats with fractions and ties, all
+// finite.
+template <class T>
+std::vector<T> finiteValues(uint32_t seed = 0) {
+    std::mt19937 random(seed);
+    std::vector<T> values(65521);
+    for (T& value : values) {
+        const int nearby = int(random() % 3) - 1;
+        if constexpr (std::is_floating_point_v<T>) {
+            static constexpr T limits[] = {0, 1, 255, 32767, 32768, 65535, 2147483648};
+            const T choices[] = {T(random() >> 8) / 65536, T(random() % 600) / 2,
+                                 std::nextafter(limits[random() % 7] + T(nearby) / 2, T(random() % 256))};
+            value = choices[random() % 3] * (random() % 4 ? 1 : -1);
+        } else {
+            using Limits = std::numeric_limits<T>;
+            const T limits[] = {Limits::min(), Limits::max(), 0, Limits::max() / 2 + 1}, any = T(random());
+            const T choices[] = {any, T(any >> random() % Limits::digits),
+                                 T(limits[random() % 4] + unsigned(nearby))};
+            value = choices[random() % 3];
+        }
+    }
+    return values;
+}
+
+// What sources hold unless a test chooses: here floats are also infinite, huge, tiny or no number.
+template <class T>
+std::vector<T> anyValues(uint32_t seed = 0) {
+    std::vector<T> values = finiteValues<T>(seed);
+    if constexpr (std::is_floating_point_v<T>) {
+        using Limits = std::numeric_limits<T>;
+        const T special[] = {Limits::quiet_NaN(), Limits::infinity(), Limits::max(), Limits::min(),
+                             Limits::denorm_min()};
+        for (size_t i = 0; i < values.size(); i += 31) {
+            values[i] = std::copysign(special[i % 5], values[i]);
+        }
+    }
+    return values;
+}
+
+// Every value of an 8- or 16-bit type, as one vector.
+template <class S, class D = S>
+Given<S, D> everyValue() {
+    Given<S, D> given;
+    for (int i = 0; i < 1 << 8 * sizeof(S); ++i) {
+        given.values.push_back(S(i));
+    }
+    given.sizes = {{1 << 8 * sizeof(S), 1}};
+    return given;
+}
+
+// Every pair of values of an 8-bit type, as two vectors.
+template <class T>
+Given<T> everyPair() {
+    Given<T> given;
+    for (int i = 0; i < 1 << 16; ++i) {
+        given.values.push_back(T(i));
+        given.secondValues.push_back(T(i >> 8));
+    }
+    given.sizes = {{1 << 16, 1}};
+    return given;
+}
+
+// ---- Buffers between unreadable pages ---------------------------------------------------------------------
+
+// Each has two shadows, at the same addresses within a page: what was given, for models to read, and what is
+// expected.
+struct GuardedMemory {
+    static constexpr ptrdiff_t room = 64 << 20, guard = 1 << 20;
+    static constexpr ptrdiff_t toGiven = room + guard, toExpected = 2 * toGiven;
+    char *begin, *end;
+
+    GuardedMemory() {
+        void* all =
+            mmap(nullptr, 3 * toGiven + guard, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        begin = static_cast<char*>(all) + guard;
+        end = begin + room;
+        for (ptrdiff_t shadow : {ptrdiff_t(0), toGiven, toExpected}) {
+            if (all == MAP_FAILED || mprotect(begin + shadow, room, PROT_READ | PROT_WRITE) != 0) {
+                perror("GuardedMemory");
+                abort();
+            }
+        }
+    }
+};
+
+enum Buffer { source, secondSource, destination, bufferCount };
+
+// What the running call was given, for messages.
+struct RunningCall {
+    std::source_location where;
+    RegionSize size;
+    struct {
+        const char* pixels;
+        int32_t step;
+    } images[bufferCount];
+
+    std::string describe(const void* touched = nullptr) const {
+        static const char* const names[] = {"source", "second source", "destination"};
+        std::ostringstream text;
+        text << "\n  size " << size.width << " x " << size.height;
+        for (int i = 0; i < bufferCount; ++i) {
+            if (const char* pixels = images[i].pixels) {
+                text << "\n  " << names[i] << ": step " << images[i].step
+                     << ", address % 64 = " << reinterpret_cast<uintptr_t>(pixels) % 64;
+                const ptrdiff_t distance = static_cast<const char*>(touched) - pixels;
+                if (std::abs(distance) < GuardedMemory::room) {
+                    text << ", touched at byte " << distance;
+                }
+            }
+        }
+        return text.str();
+    }
+};
+inline RunningCall runningCall;
+
+// Tells which call touched an unreadable page, then lets whoever handled the signal before (the address
+// sanitizer) have it.
+inline bool reportFaults() {
+    static struct sigaction before;
+    struct sigaction action = {};
+    action.sa_flags = SA_SIGINFO;
+    action.sa_sigaction = [](int signal, siginfo_t* info, void*) {
+        fprintf(stderr, "%s:%d: outside the buffers at level %s%s\n", runningCall.where.file_name(),
+                int(runningCall.where.line()), levelTags[gDispatchLevel],
+                runningCall.describe(info->si_addr).c_str());
+        sigaction(signal, &before, nullptr);
+    };
+    return sigaction(SIGSEGV, &action, &before) == 0;
+}
+
+inline const GuardedMemory& guardedMemory(Buffer buffer) {
+    static const GuardedMemory all[bufferCount];
+    static const bool reporting [[maybe_unused]] = reportFaults();
+    return all[buffer];
+}
+
+struct Placement {
+    bool atEnd;
+    int offset, gap; // bytes between the unreadable page and the image, and between its rows
+};
+
+template <class T>
+Image<T> place(Buffer buffer, RegionSize size, Layout layout, Border border, OddSteps oddSteps,
+               Placement placement) {
+    const int64_t pixelSize = sizeof(T) * layout.channels;
+    const int64_t columns = border.left + size.width + border.right,
+                  rows = border.top + size.height + border.bottom;
+    const int64_t step =
+        columns * pixelSize + placement.gap * (oddSteps == OddSteps::untried ? pixelSize : 1);
+    const bool rounded = oddSteps == OddSteps::roundedDown ||
+                         (oddSteps == OddSteps::roundedDownAtMx && currentLevel() == levelMx);
+    const int64_t distance = rounded ? step - step % sizeof(T) : step;
+    const int64_t bytes = (rows - 1) * distance + ((columns - 1) * layout.channels + layout.last) * sizeof(T);
+
+    const GuardedMemory& memory = guardedMemory(buffer);
+    char* first = placement.atEnd ? memory.end - placement.offset - bytes : memory.begin + placement.offset;
+    char* pixels = first + border.top * distance + border.left * pixelSize;
+    char* block = std::max(memory.begin, first - 64);
+    const size_t blockSize = std::min(memory.end, first + bytes + 64) - block;
+    memset(block, 0xA5, blockSize);
+    runningCall.images[buffer] = {pixels, int32_t(step)};
+    return {reinterpret_cast<T*>(pixels), int32_t(step), size, layout, distance, block, blockSize};
+}
+
+template <class T>
+void fill(const Image<T>& image, Border border, const std::vector<T>& values, size_t& next) {
+    const int pixels = border.left + image.size.width + border.right;
+    const int elements = (pixels - 1) * image.layout.channels + image.layout.last;
+    for (int y = -border.top; y < image.size.height + border.bottom; ++y) {
+        char* element = image.at(-border.left, y);
+        for (int i = 0; i < elements; ++i, element += sizeof(T)) {
+            memcpy(element, &values[next], sizeof(T));
+            next = next + 1 < values.size() ? next + 1 : 0;
+        }
+    }
+}
+
+// ---- The runs of a test -----------------------------------------------------------------------------------
+
+template <class T>
+using Sources = std::array<Image<T>, 2>; // few functions have a second one
+
+// Calls run(sources, placement of a destination, target) for every size and placement at every level, until
+// it returns what is wrong. The target is the buffer to write to, a source or the destination.
+template <class S, class D>
+void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>& targets,
+                std::source_location where,
+                const std::function<std::string(const Sources<S>&, Placement, Buffer)>& run) {
+    static const std::vector<S> usualValues[] = {anyValues<S>(1), anyValues<S>(2)};
+    const std::vector<S>* values[] = {given.values.empty() ? &usualValues[0] : &given.values,
+                                      given.secondValues.empty() ? &usualValues[1] : &given.secondValues};
+    std::string firstFault, faultyLevels;
+    forEachLevel([&] {
+        size_t next[] = {0, 0};
+        for (RegionSize size : given.sizes) {
+            const int gap = 1 + size.width * 3 % 8, offset = 1 + size.width * 5 % 32;
+            const Placement placements[][bufferCount] = {
+                {{false, 0, 0}, {false, 0, 0}, {false, 0, 0}},
+                {{true, 0, 0}, {true, 0, 0}, {true, 0, 0}},
+                {{true, 0, gap}, {false, 0, 0}, {false, 0, gap + 1}},
+                {{false, 0, gap + 2}, {true, 0, 0}, {true, 0, gap}},
+                {{false, offset, 0}, {true, offset + 5, 0}, {true, offset + 11, gap}},
+            };
+            const bool large = int64_t(size.width) * size.height > 5000;
+            for (size_t i = 0; i < (large ? 1 : std::size(placements) * targets.size()); ++i) {
+                const Placement* placement = placements[large ? 1 : i / targets.size()];
+                runningCall = {where, size, {}};
+                Sources<S> src = {};
+                for (int k = 0; k < sources; ++k) {
+                    src[k] =
+                        place<S>(Buffer(k), size, given.layout, given.border, given.oddSteps, placement[k]);
+                    fill(src[k], given.border, *values[k], next[k]);
+                }
+                const std::string fault = run(src, placement[destination], targets[i % targets.size()]);
+                if (!fault.empty()) {
+                    if (firstFault.empty()) {
+                        firstFault = fault + runningCall.describe();
+                    }
+                    faultyLevels += std::string(" ") + levelTags[currentLevel()];
+                    return;
+                }
+            }
+        }
+    });
+    if (!firstFault.empty()) {
+        ADD_FAILURE_AT(where.file_name(), int(where.line())) << firstFault << "\n  levels:" << faultyLevels;
+    }
+}
+
+// What is wrong with an image that a function wrote, or nothing.
+template <class D>
+std::string difference(const Image<D>& dst, bool (*same)(D, D)) {
+    const Image<D> expected = dst.moved(GuardedMemory::toExpected);
+    if (memcmp(dst.block, expected.block, dst.blockSize) == 0) {
+        return "";
+    }
+    std::ostringstream text;
+    text << std::setprecision(17);
+    for (int y = 0; y < dst.size.height; ++y) {
+        for (int x = 0; x < dst.size.width; ++x) {
+            for (int c = 0; c < dst.layout.used; ++c) {
+                const D got = dst(x, y, c), wanted = expected(x, y, c);
+                if (!same(got, wanted)) {
+                    text << "At x = " << x << ", y = " << y << ", channel " << c << ": got " << +got
+                         << ", expected " << +wanted;
+                    return text.str();
+                }
+                expected.set(x, y, c, got);
+            }
+        }
+    }
+    const char* changed = std::mismatch(dst.block, dst.block + dst.blockSize, expected.block).first;
+    if (changed != dst.block + dst.blockSize) {
+        text << "Changed byte " << changed - dst.at(0)
+             << " from the first pixel on, which isn't its to write";
+    }
+    return text.str();
+}
+
+// Demands of call(sources, destination) what model(sources, destination) does.
+template <class S, class D>
+void expectSame(const Given<S, D>& given, int sources, bool onlyInPlace, std::source_location where,
+                const std::function<StatusCode(const Sources<S>&, const Image<D>&)>& call,
+                const std::function<void(const Sources<S>&, const Image<D>&)>& model) {
+    constexpr bool sameTypes = std::is_same_v<S, D>;
+    std::vector<Buffer> targets;
+    if (!onlyInPlace) {
+        targets.push_back(destination);
+    }
+    const bool mayBeInPlace =
+        sameTypes && given.inPlace && given.layout == given.dstLayout && given.border == Border{};
+    for (int k = 0; k < sources && (onlyInPlace || mayBeInPlace); ++k) {
+        targets.push_back(Buffer(k));
+    }
+    forEachRun<S, D>(
+        given, sources, targets, where,
+        [&](const Sources<S>& src, Placement placement, Buffer target) -> std::string {
+            Image<D> dst = {};
+            if (target == destination) {
+                dst = place<D>(destination, src[0].size, given.dstLayout, {}, given.oddSteps, placement);
+            } else if constexpr (sameTypes) {
+                dst = src[target];
+            }
+            const Image<D> expected = dst.moved(GuardedMemory::toExpected);
+            memcpy(expected.block, dst.block, dst.blockSize);
+            Sources<S> readable = src;
+            for (int k = 0; k < sources; ++k) {
+                readable[k] = src[k].moved(GuardedMemory::toGiven);
+                memcpy(readable[k].block, src[k].block, src[k].blockSize);
+            }
+
+            const StatusCode status = call(src, dst);
+            if (status != given.status) {
+                return "Returned " + std::to_string(status) + ", expected " + std::to_string(given.status);
+            }
+            for (int k = 0; k < sources; ++k) {
+                if (k != target && memcmp(src[k].block, readable[k].block, src[k].blockSize) != 0) {
+                    return "Changed a source";
+                }
+            }
+            model(readable, expected);
+            return difference(dst, given.same);
+        });
+}
+
+// ---- What tests call --------------------------------------------------------------------------------------
+
+// A function with the arguments that follow the buffers and their size.
+template <class... Parameters, class... Last>
+auto with(StatusCode (*function)(Parameters...), Last... last) {
+    return
+        [=](auto... first) -> decltype(function(first..., last...)) { return function(first..., last...); };
+}
+
+// call(src, dst, len), call(src1, src2, dst, len) or call(srcDst, len); model(x) or model(x1, x2) gives an
+// element.
+template <class T, class Call, class Model>
+void expectVector(Given<T> given, Call call, Model model,
+                  std::source_location where = std::source_location::current()) {
+    if (given.sizes.empty()) {
+        given.sizes = vectorSizes();
+    }
+    constexpr bool twoSources = std::is_invocable_v<Call, T*, T*, T*, int32_t>;
+    constexpr bool onlyInPlace = std::is_invocable_v<Call, T*, int32_t>;
+    expectSame<T, T>(
+        given, twoSources ? 2 : 1, onlyInPlace, where,
+        [&](auto& src, auto& dst) {
+            const int32_t length = dst.size.width;
+            if constexpr (twoSources) {
+                return call(src[0].pixels, src[1].pixels, dst.pixels, length);
+            } else if constexpr (onlyInPlace) {
+                return call(dst.pixels, length);
+            } else {
+                return call(src[0].pixels, dst.pixels, length);
+            }
+        },
+        [&](auto& src, auto& dst) {
+            for (int i = 0; i < dst.size.width; ++i) {
+                if constexpr (twoSources) {
+                    dst.set(i, 0, 0, model(src[0](i), src[1](i)));
+                } else {
+                    dst.set(i, 0, 0, model(src[0](i)));
+                }
+            }
+        });
+}
+
+// call(src, srcStep, dst, dstStep, size) or call(srcDst, step, size); model(src, x, y, c) gives an element,
+// or model(src, dst) sets them all: `dst.set(x, y, c, value)`.
+template <class S, class D = S, class Call, class Model>
+void expectImage(Given<S, D> given, Call call, Model model,
+                 std::source_location where = std::source_location::current()) {
+    if (given.sizes.empty()) {
+        given.sizes = imageSizes();
+    }
+    constexpr bool onlyInPlace = std::is_invocable_v<Call, D*, int32_t, RegionSize>;
+    expectSame<S, D>(
+        given, 1, onlyInPlace, where,
+        [&](auto& src, auto& dst) {
+            if constexpr (onlyInPlace) {
+                return call(dst.pixels, dst.step, dst.size);
+            } else {
+                return call(src[0].pixels, src[0].step, dst.pixels, dst.step, dst.size);
+            }
+        },
+        [&](auto& src, auto& dst) {
+            if constexpr (std::is_invocable_v<Model, Image<S>, Image<D>>) {
+                model(src[0], dst);
+            } else {
+                for (int y = 0; y < dst.size.height; ++y) {
+                    for (int x = 0; x < dst.size.width; ++x) {
+                        for (int c = 0; c < dst.layout.used; ++c) {
+                            dst.set(x, y, c, model(src[0], x, y, c));
+                        }
+                    }
+                }
+            }
+        });
+}
+
+// For functions whose results are no image: body(src) calls them with `src.pixels, src.step, src.size` and
+// checks what comes out. A vector is an image of one row: `{.sizes = vectorSizes()}`.
+template <class T, class Body>
+void forEachImage(Given<T> given, Body body, std::source_location where = std::source_location::current()) {
+    if (given.sizes.empty()) {
+        given.sizes = imageSizes();
+    }
+    auto failures = [] {
+        return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+    };
+    forEachRun<T, T>(given, 1, {destination}, where, [&](const Sources<T>& src, Placement, Buffer) {
+        const int before = failures();
+        body(src[0]);
+        return failures() > before ? "The failure above happened with" : "";
+    });
+}
+
+// An argument that converts to any pointer, to memory that must stay as it is.
+struct AnyPointer {
+    std::array<char, 4096> memory = {};
+
+    template <class T>
+    operator T*() const {
+        return reinterpret_cast<T*>(const_cast<char*>(memory.data()));
+    }
+};
+inline AnyPointer anySrc, anyDst;
+
+// A status and the arguments that give it in each line:
+//     expectErrors(veksCopy_8u, {{vekStsNullPtrErr, nullptr, anyDst, 1},
+//                                {vekStsSizeErr, anySrc, anyDst, 0}});
+template <class... Parameters>
+void expectErrors(StatusCode (*function)(Parameters...),
+                  std::initializer_list<std::type_identity_t<std::tuple<StatusCode, Parameters...>>> cases,
+                  std::source_location where = std::source_location::current()) {
+    forEachLevel([&] {
+        for (const auto& arguments : cases) {
+            const StatusCode got =
+                std::apply([&](StatusCode, Parameters... all) { return function(all...); }, arguments);
+            if (got != std::get<0>(arguments) || anyDst.memory != AnyPointer().memory) {
+                ADD_FAILURE_AT(where.file_name(), int(where.line()))
+                    << "Got " << got << " or a changed destination with {status, arguments...} = "
+                    << testing::PrintToString(arguments);
+                anyDst = {};
+            }
+        }
+    });
+}
+
+} // namespace zelto
