@@ -136,6 +136,51 @@ VEK_API StatusCode veksSet_32s(int32_t val, int32_t* pDst, int32_t len);
 
 /* ---- Vectors: logic and shifts ------------------------------------------------------------------------- */
 
+/* pDst[i] = pSrc[i] & val, and pDst[i] = pSrc1[i] & pSrc2[i]. A source may be the destination. */
+VEK_API StatusCode veksAndC_8u(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksAndC_16u(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksAndC_32u(const uint32_t* pSrc, uint32_t val, uint32_t* pDst, int32_t len);
+VEK_API StatusCode veksAnd_8u(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksAnd_16u(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksAnd_32u(const uint32_t* pSrc1, const uint32_t* pSrc2, uint32_t* pDst, int32_t len);
+
+/* pDst[i] = pSrc[i] | val, and pDst[i] = pSrc1[i] | pSrc2[i]. A source may be the destination. */
+VEK_API StatusCode veksOrC_8u(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksOrC_16u(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksOrC_32u(const uint32_t* pSrc, uint32_t val, uint32_t* pDst, int32_t len);
+VEK_API StatusCode veksOr_8u(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksOr_16u(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksOr_32u(const uint32_t* pSrc1, const uint32_t* pSrc2, uint32_t* pDst, int32_t len);
+
+/* pDst[i] = pSrc[i] ^ val, and pDst[i] = pSrc1[i] ^ pSrc2[i]. A source may be the destination. */
+VEK_API StatusCode veksXorC_8u(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksXorC_16u(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksXorC_32u(const uint32_t* pSrc, uint32_t val, uint32_t* pDst, int32_t len);
+VEK_API StatusCode veksXor_8u(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksXor_16u(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksXor_32u(const uint32_t* pSrc1, const uint32_t* pSrc2, uint32_t* pDst, int32_t len);
+
+/* pDst[i] = ~pSrc[i], and the same in place */
+VEK_API StatusCode veksNot_8u(const uint8_t* pSrc, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksNot_16u(const uint16_t* pSrc, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksNot_32u(const uint32_t* pSrc, uint32_t* pDst, int32_t len);
+VEK_API StatusCode veksNot_8u_I(uint8_t* pSrcDst, int32_t len);
+VEK_API StatusCode veksNot_16u_I(uint16_t* pSrcDst, int32_t len);
+VEK_API StatusCode veksNot_32u_I(uint32_t* pSrcDst, int32_t len);
+
+/* pDst[i] = pSrc[i] << val. Bits shifted out are lost; with val as wide as the element or wider the result is
+ * 0. vekStsShiftErr for a negative val. The source may be the destination. */
+VEK_API StatusCode veksLShiftC_8u(const uint8_t* pSrc, int32_t val, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksLShiftC_16u(const uint16_t* pSrc, int32_t val, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksLShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len);
+
+/* pDst[i] = pSrc[i] >> val, that is, pSrc[i] / 2^val rounded down: 0, or -1 for negative elements, when val
+ * is as wide as the element or wider. vekStsShiftErr for a negative val. The source may be the destination.
+ */
+VEK_API StatusCode veksRShiftC_8u(const uint8_t* pSrc, int32_t val, uint8_t* pDst, int32_t len);
+VEK_API StatusCode veksRShiftC_16u(const uint16_t* pSrc, int32_t val, uint16_t* pDst, int32_t len);
+VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len);
+
 /* ---- Vectors: add, subtract and multiply --------------------------------------------------------------- */
 
 /* ---- Vectors: divide ----------------------------------------------------------------------------------- */

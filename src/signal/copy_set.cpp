@@ -9,7 +9,7 @@ namespace zelto::LEVEL {
 // wider elements.
 template <class T>
 static void fillKernel(T value, T* dst, int64_t len) {
-    using V = Vector<T, floatLanes * sizeof(float) / sizeof(T)>;
+    using V = Vector<T, widestVector / sizeof(T)>;
     constexpr int lanes = lanesOf<V>;
     const V pattern = broadcast<V>(value);
     if (len < lanes) {

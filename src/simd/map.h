@@ -7,10 +7,10 @@ namespace zelto::LEVEL {
 
 // dst[i] = op(src[i], ...) for one or more sources of the destination's type. op takes and gives 16-byte
 // vectors. A source may be the destination.
-template <class T, class Op, class... Sources>
+template <int bytes = 16, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void map(Op op, T* dst, int64_t len, const Sources*... src) {
     static_assert((std::is_same_v<T, Sources> && ...));
-    using V = Vector<T>;
+    using V = Vector<T, bytes / sizeof(T)>;
     constexpr int lanes = lanesOf<V>;
     if (len < lanes) {
         storePart(dst, op(loadPart<V>(src, int(len))...), int(len));

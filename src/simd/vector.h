@@ -2,7 +2,7 @@
 // compiler finds the level's best instruction for them (minimum, maximum and absolute value included). Here
 // stand the loads and stores at any address and the operations that have no operator.
 //
-// A vector has 16 bytes. Only floats have wider ones, at e9: AVX has no 256-bit integer arithmetic.
+// A vector has 16 bytes. At e9 floats and plain bits have wider ones: AVX has no 256-bit integer arithmetic.
 #pragma once
 
 #include "core/level.h"
@@ -31,8 +31,9 @@ using i64x2 = Vector<int64_t>;
 using f32x4 = Vector<float>;
 using f64x2 = Vector<double>;
 
-// The widest vector of floats that the level has.
-constexpr int floatLanes = targetLevel >= levelE9 ? 8 : 4;
+// The widest vector of floats or bits that the level has.
+constexpr int widestVector = targetLevel >= levelE9 ? 32 : 16;
+constexpr int floatLanes = widestVector / sizeof(float);
 using FloatVector = Vector<float, floatLanes>;
 
 template <class V>
@@ -55,14 +56,16 @@ template <class V>
     __builtin_memcpy(p, &v, sizeof v);
 }
 
-// Copies the less than 16 bytes of a short vector or of a tail, in pieces that may overlap.
+// Copies less bytes than the widest vector has, in pieces that may overlap.
 [[gnu::always_inline]] inline void copyPart(void* to, const void* from, size_t bytes) {
     auto copyEnds = [&]<class Piece>(Piece) {
         auto last = load<Piece>(static_cast<const char*>(from) + bytes - sizeof(Piece));
         store(to, load<Piece>(from));
         store(static_cast<char*>(to) + bytes - sizeof(Piece), last);
     };
-    if (bytes >= 8) {
+    if (bytes >= 16) {
+        copyEnds(u8x16());
+    } else if (bytes >= 8) {
         copyEnds(uint64_t());
     } else if (bytes >= 4) {
         copyEnds(uint32_t());
@@ -76,7 +79,6 @@ template <class V>
 // The first `count` lanes from p, the others 0; nothing behind them is read.
 template <class V>
 [[gnu::always_inline]] inline V loadPart(const void* p, int count) {
-    static_assert(sizeof(V) == 16);
     V v{};
     copyPart(&v, p, count * sizeof(LaneOf<V>));
     return v;
@@ -84,7 +86,6 @@ template <class V>
 
 template <class V>
 [[gnu::always_inline]] inline void storePart(void* p, V v, int count) {
-    static_assert(sizeof(V) == 16);
     copyPart(p, &v, count * sizeof(LaneOf<V>));
 }
 
@@ -109,7 +110,7 @@ template <class V>
 
 template <class V, class T>
 [[gnu::always_inline]] inline V broadcast(T value) {
-    return V{} + LaneOf<V>(value);
+    return LaneOf<V>(value) - V{}; // a sum would lose the sign of a negative zero
 }
 
 #define INTEGER_OPERATION(name, type, intrinsic)                                                             \

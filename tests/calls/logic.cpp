@@ -1,0 +1,32 @@
+#include "calls.h"
+
+CALL(veksAndC_16u, w.src16u, 0x55, w.dst16u, w.len);
+CALL(veksAndC_32u, w.src32u, 0x55, w.dst32u, w.len);
+CALL(veksAndC_8u, w.src8u, 0x55, w.dst8u, w.len);
+CALL(veksAnd_16u, w.src16u, w.second16u, w.dst16u, w.len);
+CALL(veksAnd_32u, w.src32u, w.second32u, w.dst32u, w.len);
+CALL(veksAnd_8u, w.src8u, w.second8u, w.dst8u, w.len);
+CALL(veksLShiftC_16u, w.src16u, 3, w.dst16u, w.len);
+CALL(veksLShiftC_32s, w.src32s, 3, w.dst32s, w.len);
+CALL(veksLShiftC_8u, w.src8u, 3, w.dst8u, w.len);
+CALL(veksNot_16u, w.src16u, w.dst16u, w.len);
+CALL(veksNot_16u_I, w.dst16u, w.len);
+CALL(veksNot_32u, w.src32u, w.dst32u, w.len);
+CALL(veksNot_32u_I, w.dst32u, w.len);
+CALL(veksNot_8u, w.src8u, w.dst8u, w.len);
+CALL(veksNot_8u_I, w.dst8u, w.len);
+CALL(veksOrC_16u, w.src16u, 0x55, w.dst16u, w.len);
+CALL(veksOrC_32u, w.src32u, 0x55, w.dst32u, w.len);
+CALL(veksOrC_8u, w.src8u, 0x55, w.dst8u, w.len);
+CALL(veksOr_16u, w.src16u, w.second16u, w.dst16u, w.len);
+CALL(veksOr_32u, w.src32u, w.second32u, w.dst32u, w.len);
+CALL(veksOr_8u, w.src8u, w.second8u, w.dst8u, w.len);
+CALL(veksRShiftC_16u, w.src16u, 3, w.dst16u, w.len);
+CALL(veksRShiftC_32s, w.src32s, 3, w.dst32s, w.len);
+CALL(veksRShiftC_8u, w.src8u, 3, w.dst8u, w.len);
+CALL(veksXorC_16u, w.src16u, 0x55, w.dst16u, w.len);
+CALL(veksXorC_32u, w.src32u, 0x55, w.dst32u, w.len);
+CALL(veksXorC_8u, w.src8u, 0x55, w.dst8u, w.len);
+CALL(veksXor_16u, w.src16u, w.second16u, w.dst16u, w.len);
+CALL(veksXor_32u, w.src32u, w.second32u, w.dst32u, w.len);
+CALL(veksXor_8u, w.src8u, w.second8u, w.dst8u, w.len);
