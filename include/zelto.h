@@ -31,8 +31,7 @@
 extern "C" {
 #endif
 
-/* ---- Types ------------------------------------------------------------------------------------------------
- */
+/* ---- Types --------------------------------------------------------------------------------------------- */
 
 typedef int32_t StatusCode;
 
@@ -89,8 +88,7 @@ typedef struct LibVersionRecord {
     const char* buildDate;
 } LibVersionRecord;
 
-/* ---- Start-up and messages --------------------------------------------------------------------------------
- */
+/* ---- Start-up and messages ----------------------------------------------------------------------------- */
 
 /* Chooses the implementations for this processor. The library does so itself when it is loaded; calling it
  * again changes nothing. Returns vekStsNonKavroCpu, a warning, on processors of other makers. */
@@ -103,8 +101,7 @@ VEK_API const char* vekGetStatusString(StatusCode code);
 VEK_API const LibVersionRecord* vekiGetLibVersion(void);
 VEK_API const LibVersionRecord* veksGetLibVersion(void);
 
-/* ---- Memory -----------------------------------------------------------------------------------------------
- */
+/* ---- Memory -------------------------------------------------------------------------------------------- */
 
 /* Blocks start at a multiple of 32 bytes and hold at most 2^31 - 1 bytes; null when that isn't to be had. Any
  * of them may be released with either free function; releasing null does nothing. */
@@ -119,8 +116,7 @@ VEK_API float* vekiMalloc_32f_C4(int32_t width, int32_t height, int32_t* pStep);
 VEK_API float* vekiMalloc_32f_AC4(int32_t width, int32_t height, int32_t* pStep);
 VEK_API void vekiFree(void* p);
 
-/* ---- Vectors: copy and set --------------------------------------------------------------------------------
- */
+/* ---- Vectors: copy and set ----------------------------------------------------------------------------- */
 
 /* All functions on vectors return vekStsNullPtrErr for a null pointer, then vekStsSizeErr for len below 1. */
 
@@ -198,10 +194,39 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Images: thresholds -------------------------------------------------------------------------------- */
 
-/* Pixels less than the threshold become value, the others are copied. */
+/* Elements greater than the threshold become value, in place. With four channels each of the first three has
+ * a threshold and a value of its own. Elements equal to the threshold stay. A float that is no number stays
+ * too. */
+VEK_API StatusCode vekiThreshold_GTVal_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                               uint8_t threshold, uint8_t value);
+VEK_API StatusCode vekiThreshold_GTVal_16s_C1IR(int16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                                int16_t threshold, int16_t value);
+VEK_API StatusCode vekiThreshold_GTVal_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                                uint16_t threshold, uint16_t value);
+VEK_API StatusCode vekiThreshold_GTVal_32f_C1IR(float* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                                float threshold, float value);
+VEK_API StatusCode vekiThreshold_GTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                                const uint8_t threshold[3], const uint8_t value[3]);
+
+/* Elements less than the threshold become value, the others are copied; the destination may be the source. A
+ * float that is no number becomes value. */
 VEK_API StatusCode vekiThreshold_LTVal_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                               int32_t dstStep, RegionSize roiSize, uint8_t threshold,
                                               uint8_t value);
+VEK_API StatusCode vekiThreshold_LTVal_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize, int16_t threshold,
+                                               int16_t value);
+VEK_API StatusCode vekiThreshold_LTVal_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize, uint16_t threshold,
+                                               uint16_t value);
+VEK_API StatusCode vekiThreshold_LTVal_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, RegionSize roiSize, float threshold,
+                                               float value);
+VEK_API StatusCode vekiThreshold_LTVal_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize,
+                                               const uint8_t threshold[3], const uint8_t value[3]);
+VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                                const uint8_t threshold[3], const uint8_t value[3]);
 
 /* ---- Images: lookup tables ----------------------------------------------------------------------------- */
 

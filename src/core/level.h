@@ -13,7 +13,9 @@ namespace zelto::LEVEL {
 constexpr ProcessorLevel targetLevel = ProcessorLevel(LEVEL_INDEX);
 
 // The level's entry points: written as plain functions with the export's own name and signature, which the
-// compiler compares with these declarations. Level code that calls one gets that of its own level.
+// compiler compares with these declarations. Level code that calls one gets that of its own level. (With a
+// RegionSize among the arguments the call must say so, LEVEL::name(...), or the compiler finds the export
+// too.)
 #define LEVEL_SYMBOL_OF(tag, name) #tag "_" #name
 #define LEVEL_SYMBOL(tag, name) LEVEL_SYMBOL_OF(tag, name)
 #define PLAIN(name)

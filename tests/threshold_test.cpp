@@ -1,0 +1,84 @@
+#include "frame.h"
+
+using namespace zelto;
+
+namespace {
+
+template <class T>
+void expectReplaced(auto greaterInPlace, auto less) {
+    using Limits = std::numeric_limits<T>;
+    for (T threshold : {Limits::lowest(), T(100), Limits::max()}) {
+        Given<T> given = {.oddSteps = OddSteps::roundedDownAtMx, .values = finiteValues<T>()};
+        expectImage<T>(given, with(greaterInPlace, threshold, T(7)),
+                       [&](auto src, int x, int y, int) { return src(x, y) > threshold ? T(7) : src(x, y); });
+        expectImage<T>(given, with(less, threshold, T(7)),
+                       [&](auto src, int x, int y, int) { return src(x, y) < threshold ? T(7) : src(x, y); });
+    }
+}
+
+TEST(Threshold, replacesWhatIsBeyond) {
+    expectReplaced<uint8_t>(vekiThreshold_GTVal_8u_C1IR, vekiThreshold_LTVal_8u_C1R);
+    expectReplaced<int16_t>(vekiThreshold_GTVal_16s_C1IR, vekiThreshold_LTVal_16s_C1R);
+    expectReplaced<uint16_t>(vekiThreshold_GTVal_16u_C1IR, vekiThreshold_LTVal_16u_C1R);
+    expectReplaced<float>(vekiThreshold_GTVal_32f_C1IR, vekiThreshold_LTVal_32f_C1R);
+}
+
+TEST(Threshold, treatsChannelsByThemselvesAndKeepsAlpha) {
+    static constexpr uint8_t thresholds[] = {0, 100, 254}, values[] = {1, 2, 3};
+    // At odd addresses every level follows the exact step.
+    Given<uint8_t> given = {.layout = AC4, .oddSteps = OddSteps::untried};
+    auto greater = [](auto src, int x, int y, int c) {
+        return src(x, y, c) > thresholds[c] ? values[c] : src(x, y, c);
+    };
+    auto less = [](auto src, int x, int y, int c) {
+        return src(x, y, c) < thresholds[c] ? values[c] : src(x, y, c);
+    };
+    expectImage<uint8_t>(given, with(vekiThreshold_GTVal_8u_AC4IR, thresholds, values), greater);
+    expectImage<uint8_t>(given, with(vekiThreshold_LTVal_8u_AC4IR, thresholds, values), less);
+    expectImage<uint8_t>(given, with(vekiThreshold_LTVal_8u_AC4R, thresholds, values), less);
+}
+
+// With a positive NaN, a negative one, and zeros of both signs the baseline decides by the bits.
+TEST(Threshold, floatsThatAreNoNumbersAndZeros) {
+    constexpr float nan = NAN, big = 1e9;
+    const float pixels[] = {nan, -nan, 0.f, -0.f, -5.f, 5.f};
+    struct {
+        float threshold;
+        const char *greater, *less, *greaterAtMx, *lessAtMx; // which pixels are replaced
+    } cases[] = {
+        {1.f, "     x", "xxxxx ", "x    x", " xxxx "},  {0.f, "     x", "xx  x ", "x    x", " x xx "},
+        {-0.f, "     x", "xx  x ", "x x  x", " x  x "}, {nan, "      ", "xxxxxx", "  x  x", " x xx "},
+        {-nan, "      ", "xxxxxx", "x xxxx", "      "},
+    };
+    forEachLevel([&] {
+        const bool mx = currentLevel() == levelMx;
+        for (const auto& c : cases) {
+            float greater[6], less[6];
+            memcpy(greater, pixels, sizeof greater);
+            EXPECT_EQ(vekiThreshold_GTVal_32f_C1IR(greater, 24, {6, 1}, c.threshold, big), 0);
+            EXPECT_EQ(vekiThreshold_LTVal_32f_C1R(pixels, 24, less, 24, {6, 1}, c.threshold, big), 0);
+            std::string replacedGreater, replacedLess;
+            for (int i = 0; i < 6; ++i) {
+                replacedGreater += greater[i] == big ? 'x' : ' ';
+                replacedLess += less[i] == big ? 'x' : ' ';
+            }
+            EXPECT_EQ(replacedGreater, mx ? c.greaterAtMx : c.greater) << c.threshold;
+            EXPECT_EQ(replacedLess, mx ? c.lessAtMx : c.less) << c.threshold;
+        }
+    });
+}
+
+TEST(Threshold, checksArguments) {
+    static constexpr uint8_t channels[3] = {};
+    constexpr RegionSize none = {1, 0}, one = {1, 1};
+    expectErrors(vekiThreshold_GTVal_16u_C1IR, {{vekStsNullPtrErr, nullptr, 0, none, 0, 0},
+                                                {vekStsSizeErr, anyDst, 0, none, 0, 0},
+                                                {vekStsStepErr, anyDst, 0, one, 0, 0}});
+    expectErrors(vekiThreshold_LTVal_8u_AC4R,
+                 {{vekStsNullPtrErr, anySrc, 4, nullptr, 4, none, channels, channels},
+                  {vekStsSizeErr, anySrc, 0, anyDst, 4, none, nullptr, channels},
+                  {vekStsStepErr, anySrc, 4, anyDst, 0, one, nullptr, channels},
+                  {vekStsNullPtrErr, anySrc, 4, anyDst, 4, one, channels, nullptr}});
+}
+
+} // namespace
