@@ -53,10 +53,9 @@ void forEachLevel(Body body) {
     gDispatchLevel = before;
 }
 
-// ---- Images -----------------------------------------------------------------------------------------------
+// ---- What tests work on -----------------------------------------------------------------------------------
 
-// The elements from one pixel to the next, how many of them count, and how many a row's last pixel has in
-// memory.
+// Elements from one pixel to the next; how many of them count; how many the last pixel has in memory.
 struct Layout {
     int channels, used = channels, last = used;
 
@@ -101,50 +100,114 @@ struct Image {
     }
 };
 
-// Every short length, so that all tails occur, and some longer ones.
-inline std::vector<RegionSize> vectorSizes() {
-    std::vector<RegionSize> sizes = {{255, 1}, {4099, 1}};
-    for (int length = 1; length <= 70; ++length) {
-        sizes.push_back({length, 1});
-    }
-    return sizes;
-}
-
-inline std::vector<RegionSize> imageSizes() {
-    std::vector<RegionSize> sizes = {{1, 40}, {33, 33}, {67, 3}, {130, 2}};
-    for (int width = 1; width <= 40; ++width) {
-        sizes.push_back({width, 1 + width % 4});
-    }
-    return sizes;
-}
-
-// ---- What a test may choose -------------------------------------------------------------------------------
-
-// What the function makes of steps that are no whole number of elements.
-enum class OddSteps { followed, roundedDown, roundedDownAtMx, untried };
-
 template <class T>
 bool sameBits(T got, T expected) {
     return memcmp(&got, &expected, sizeof(T)) == 0 || (got != got && expected != expected);
 }
 
+// What a function makes of steps that are no whole number of elements.
+enum class OddSteps { followed, roundedDown, roundedDownAtMx, untried };
+
+// What a test may choose: `{.layout = AC4, .border = {1, 1, 1, 1}}`.
 template <class S, class D = S>
 struct Given {
     Layout layout = C1, dstLayout = layout;
     Border border = {}; // pixels around the source's region that the function may read
     OddSteps oddSteps = OddSteps::followed;
-    bool inPlace =
-        true; // may the source be the destination? (never where types or layouts differ or a border is read)
-    std::vector<RegionSize> sizes = {};            // {length, 1} for vectors; many unless chosen
-    std::vector<S> values = {}, secondValues = {}; // the sources' elements, taken in turn
+    // The source is tried as destination too, unless types or layouts differ or there is a border.
+    bool inPlace = true;
+    std::vector<RegionSize> sizes = {};            // none: many; a vector has one row, `{{length, 1}}`
+    std::vector<S> values = {}, secondValues = {}; // the sources' elements, taken in turn; none: random
     StatusCode status = vekStsNoErr;
-    bool (*same)(D got, D expected) = sameBits<D>; // any NaN is as good as another
+    bool (*same)(D got, D expected) = sameBits<D>; // or two NaNs
 };
 
-// Numbers of every magnitude, many at the limits of integer types; floats with fractions and ties, all
-// finite.
+// Every value of an 8- or 16-bit type, and every pair of values of an 8-bit type, as vectors.
+template <class S, class D = S>
+Given<S, D> everyValue();
 template <class T>
-std::vector<T> finiteValues(uint32_t seed = 0) {
+Given<T> everyPair();
+
+// Numbers of every magnitude, many at the limits of integer types; floats with fractions and ties. These are
+// the usual values, but every 31st float is then a NaN, infinite, huge or tiny, which running sums don't
+// survive.
+template <class T>
+std::vector<T> finiteValues(uint32_t seed = 0);
+
+// Every short length and width, so that all tails occur, and some longer ones.
+inline std::vector<RegionSize> vectorSizes();
+inline std::vector<RegionSize> imageSizes();
+
+// ---- Checks -----------------------------------------------------------------------------------------------
+
+// `call` is a function or what calls it:
+//     call(src, dst, len), call(src1, src2, dst, len) or, in place, call(srcDst, len)
+// `model` gives an element of the result: model(x) or model(x1, x2).
+template <class T, class Call, class Model>
+void expectVector(Given<T> given, Call call, Model model,
+                  std::source_location where = std::source_location::current());
+
+// call(src, srcStep, dst, dstStep, size) or, in place, call(srcDst, step, size)
+// model(src, x, y, c) gives an element; or model(src, dst) sets them all with `dst.set(x, y, c, value)`.
+template <class S, class D = S, class Call, class Model>
+void expectImage(Given<S, D> given, Call call, Model model,
+                 std::source_location where = std::source_location::current());
+
+// For results that are no image: body(src) calls the function with `src.pixels, src.step, src.size` and
+// expects. For vectors `{.sizes = vectorSizes()}`.
+template <class T, class Body>
+void forEachImage(Given<T> given, Body body, std::source_location where = std::source_location::current());
+
+// A function with the arguments that follow the buffers and their size:
+//     with(vekiThreshold_LTVal_8u_C1R, threshold, value)
+template <class... Parameters, class... Last>
+auto with(StatusCode (*function)(Parameters...), Last... last) {
+    return
+        [=](auto... first) -> decltype(function(first..., last...)) { return function(first..., last...); };
+}
+
+// An argument that converts to any pointer, to memory that must stay as it is.
+struct AnyPointer {
+    std::array<char, 4096> memory;
+
+    AnyPointer() { memory.fill(0x5A); }
+
+    template <class T>
+    operator T*() const {
+        return reinterpret_cast<T*>(const_cast<char*>(memory.data()));
+    }
+};
+inline AnyPointer anySrc, anyDst;
+
+// In each line a status and the arguments that give it:
+//     expectErrors(veksCopy_8u, {{vekStsNullPtrErr, nullptr, anyDst, 1},
+//                                {vekStsSizeErr, anySrc, anyDst, 0}});
+template <class... Parameters>
+void expectErrors(StatusCode (*function)(Parameters...),
+                  std::initializer_list<std::type_identity_t<std::tuple<StatusCode, Parameters...>>> cases,
+                  std::source_location where = std::source_location::current()) {
+    for (const auto& line : cases) {
+        std::string faults;
+        forEachLevel([&] {
+            const StatusCode got =
+                std::apply([&](StatusCode, Parameters... all) { return function(all...); }, line);
+            const bool changed = anyDst.memory != AnyPointer().memory;
+            if (got != std::get<0>(line) || changed) {
+                faults += std::string("\n  ") + levelTags[currentLevel()] + " returned " +
+                          std::to_string(got) + (changed ? " and wrote to the destination" : "");
+                anyDst = {};
+            }
+        });
+        if (!faults.empty()) {
+            ADD_FAILURE_AT(where.file_name(), int(where.line())) << testing::PrintToString(line) << faults;
+        }
+    }
+}
+
+// ---- Values and sizes -------------------------------------------------------------------------------------
+
+template <class T>
+std::vector<T> finiteValues(uint32_t seed) {
     std::mt19937 random(seed);
     std::vector<T> values(65521);
     for (T& value : values) {
@@ -165,9 +228,8 @@ std::vector<T> finiteValues(uint32_t seed = 0) {
     return values;
 }
 
-// What sources hold unless a test chooses: here floats are also infinite, huge, tiny or no number.
 template <class T>
-std::vector<T> anyValues(uint32_t seed = 0) {
+std::vector<T> anyValues(uint32_t seed) {
     std::vector<T> values = finiteValues<T>(seed);
     if constexpr (std::is_floating_point_v<T>) {
         using Limits = std::numeric_limits<T>;
@@ -180,8 +242,7 @@ std::vector<T> anyValues(uint32_t seed = 0) {
     return values;
 }
 
-// Every value of an 8- or 16-bit type, as one vector.
-template <class S, class D = S>
+template <class S, class D>
 Given<S, D> everyValue() {
     Given<S, D> given;
     for (int i = 0; i < 1 << 8 * sizeof(S); ++i) {
@@ -191,7 +252,6 @@ Given<S, D> everyValue() {
     return given;
 }
 
-// Every pair of values of an 8-bit type, as two vectors.
 template <class T>
 Given<T> everyPair() {
     Given<T> given;
@@ -203,7 +263,27 @@ Given<T> everyPair() {
     return given;
 }
 
+inline std::vector<RegionSize> vectorSizes() {
+    std::vector<RegionSize> sizes;
+    for (int length = 1; length <= 70; ++length) {
+        sizes.push_back({length, 1});
+    }
+    sizes.insert(sizes.end(), {{255, 1}, {4099, 1}});
+    return sizes;
+}
+
+inline std::vector<RegionSize> imageSizes() {
+    std::vector<RegionSize> sizes;
+    for (int width = 1; width <= 40; ++width) {
+        sizes.push_back({width, 1 + width % 4});
+    }
+    sizes.insert(sizes.end(), {{1, 40}, {33, 33}, {67, 3}, {130, 2}});
+    return sizes;
+}
+
 // ---- Buffers between unreadable pages ---------------------------------------------------------------------
+
+namespace frame {
 
 // Each has two shadows, at the same addresses within a page: what was given, for models to read, and what is
 // expected.
@@ -244,8 +324,8 @@ struct RunningCall {
         for (int i = 0; i < bufferCount; ++i) {
             if (const char* pixels = images[i].pixels) {
                 text << "\n  " << names[i] << ": step " << images[i].step
-                     << ", address % 64 = " << reinterpret_cast<uintptr_t>(pixels) % 64;
-                const ptrdiff_t distance = static_cast<const char*>(touched) - pixels;
+                     << ", address % 64 = " << uintptr_t(pixels) % 64;
+                const ptrdiff_t distance = uintptr_t(touched) - uintptr_t(pixels);
                 if (std::abs(distance) < GuardedMemory::room) {
                     text << ", touched at byte " << distance;
                 }
@@ -446,26 +526,16 @@ void expectSame(const Given<S, D>& given, int sources, bool onlyInPlace, std::so
         });
 }
 
-// ---- What tests call --------------------------------------------------------------------------------------
+} // namespace frame
 
-// A function with the arguments that follow the buffers and their size.
-template <class... Parameters, class... Last>
-auto with(StatusCode (*function)(Parameters...), Last... last) {
-    return
-        [=](auto... first) -> decltype(function(first..., last...)) { return function(first..., last...); };
-}
-
-// call(src, dst, len), call(src1, src2, dst, len) or call(srcDst, len); model(x) or model(x1, x2) gives an
-// element.
 template <class T, class Call, class Model>
-void expectVector(Given<T> given, Call call, Model model,
-                  std::source_location where = std::source_location::current()) {
+void expectVector(Given<T> given, Call call, Model model, std::source_location where) {
     if (given.sizes.empty()) {
         given.sizes = vectorSizes();
     }
     constexpr bool twoSources = std::is_invocable_v<Call, T*, T*, T*, int32_t>;
     constexpr bool onlyInPlace = std::is_invocable_v<Call, T*, int32_t>;
-    expectSame<T, T>(
+    frame::expectSame<T, T>(
         given, twoSources ? 2 : 1, onlyInPlace, where,
         [&](auto& src, auto& dst) {
             const int32_t length = dst.size.width;
@@ -488,16 +558,13 @@ void expectVector(Given<T> given, Call call, Model model,
         });
 }
 
-// call(src, srcStep, dst, dstStep, size) or call(srcDst, step, size); model(src, x, y, c) gives an element,
-// or model(src, dst) sets them all: `dst.set(x, y, c, value)`.
-template <class S, class D = S, class Call, class Model>
-void expectImage(Given<S, D> given, Call call, Model model,
-                 std::source_location where = std::source_location::current()) {
+template <class S, class D, class Call, class Model>
+void expectImage(Given<S, D> given, Call call, Model model, std::source_location where) {
     if (given.sizes.empty()) {
         given.sizes = imageSizes();
     }
     constexpr bool onlyInPlace = std::is_invocable_v<Call, D*, int32_t, RegionSize>;
-    expectSame<S, D>(
+    frame::expectSame<S, D>(
         given, 1, onlyInPlace, where,
         [&](auto& src, auto& dst) {
             if constexpr (onlyInPlace) {
@@ -521,53 +588,20 @@ void expectImage(Given<S, D> given, Call call, Model model,
         });
 }
 
-// For functions whose results are no image: body(src) calls them with `src.pixels, src.step, src.size` and
-// checks what comes out. A vector is an image of one row: `{.sizes = vectorSizes()}`.
 template <class T, class Body>
-void forEachImage(Given<T> given, Body body, std::source_location where = std::source_location::current()) {
+void forEachImage(Given<T> given, Body body, std::source_location where) {
     if (given.sizes.empty()) {
         given.sizes = imageSizes();
     }
     auto failures = [] {
         return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
     };
-    forEachRun<T, T>(given, 1, {destination}, where, [&](const Sources<T>& src, Placement, Buffer) {
-        const int before = failures();
-        body(src[0]);
-        return failures() > before ? "The failure above happened with" : "";
-    });
-}
-
-// An argument that converts to any pointer, to memory that must stay as it is.
-struct AnyPointer {
-    std::array<char, 4096> memory = {};
-
-    template <class T>
-    operator T*() const {
-        return reinterpret_cast<T*>(const_cast<char*>(memory.data()));
-    }
-};
-inline AnyPointer anySrc, anyDst;
-
-// A status and the arguments that give it in each line:
-//     expectErrors(veksCopy_8u, {{vekStsNullPtrErr, nullptr, anyDst, 1},
-//                                {vekStsSizeErr, anySrc, anyDst, 0}});
-template <class... Parameters>
-void expectErrors(StatusCode (*function)(Parameters...),
-                  std::initializer_list<std::type_identity_t<std::tuple<StatusCode, Parameters...>>> cases,
-                  std::source_location where = std::source_location::current()) {
-    forEachLevel([&] {
-        for (const auto& arguments : cases) {
-            const StatusCode got =
-                std::apply([&](StatusCode, Parameters... all) { return function(all...); }, arguments);
-            if (got != std::get<0>(arguments) || anyDst.memory != AnyPointer().memory) {
-                ADD_FAILURE_AT(where.file_name(), int(where.line()))
-                    << "Got " << got << " or a changed destination with {status, arguments...} = "
-                    << testing::PrintToString(arguments);
-                anyDst = {};
-            }
-        }
-    });
+    frame::forEachRun<T, T>(given, 1, {frame::destination}, where,
+                            [&](const frame::Sources<T>& src, frame::Placement, frame::Buffer) {
+                                const int before = failures();
+                                body(src[0]);
+                                return failures() > before ? "The failure above happened with" : "";
+                            });
 }
 
 } // namespace zelto
