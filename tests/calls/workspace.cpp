@@ -26,7 +26,7 @@ Workspace::Workspace(RegionSize pictureSize) : size(pictureSize), len(size.width
     step32 = 4 * step8;
 
     constexpr size_t sizeOfAllTypes = 1 + 2 + 2 + 4 + 4 + 4;
-    memory = std::make_unique_for_overwrite<CacheLine[]>((2 * room + len) * sizeOfAllTypes / line + 32);
+    memory = std::make_unique<CacheLine[]>((2 * room + len) * sizeOfAllTypes / line + 32);
     uint64_t state = 1;
     auto place = [&]<class T>(T*& pixels, size_t before, size_t elements) {
         using Element = std::remove_const_t<T>;
