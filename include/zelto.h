@@ -234,7 +234,56 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
 
 /* ---- Images: box filter -------------------------------------------------------------------------------- */
 
+/* Each pixel becomes the mean of the maskSize.width x maskSize.height source pixels under a mask, whose cell
+ * `anchor`, counted from its top left one, lies over the pixel. The source must have all of them: rows above
+ * and below the region and pixels to its left and right, as far as the mask reaches. With four channels the
+ * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number, others
+ * to the nearest number. Steps are rounded down to whole elements.
+ *
+ * The means of 32f come from running sums: an infinite, a huge or no number in the source spoils the results
+ * behind and below it.
+ *
+ * After the errors of all functions on images: vekStsMaskSizeErr for a mask without pixels, vekStsAnchorErr
+ * for an anchor outside of it, vekStsMemAllocErr. */
+VEK_API StatusCode vekiFilterBox_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                         RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                          RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+
 /* ---- Images: dilation and erosion ---------------------------------------------------------------------- */
+
+/* Each pixel becomes the largest (dilation) or smallest (erosion) of the 3 x 3 source pixels around it, with
+ * four channels each of the first three by itself. The source must have a border of one pixel around the
+ * region; it is read and never written. Steps must have room for a row of the region, the source's with its
+ * border, else the status is vekStsStrideErr. In place, also vekStsMemAllocErr. */
+VEK_API StatusCode vekiDilate3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                       RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                        int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
 
 /* ---- Images: fixed filters ----------------------------------------------------------------------------- */
 
