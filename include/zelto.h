@@ -238,6 +238,105 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
 
 /* ---- Images: fixed filters ----------------------------------------------------------------------------- */
 
+/* Each pixel becomes a weighted sum of its neighbourhood, in which the region's border takes part: around the
+ * region the source must have one more pixel on every side for 3x3 masks, two for 5x5. Results for integers
+ * are exact, rounded to the nearest and limited to the range of their type. Source and destination mustn't
+ * overlap.
+ *
+ * Besides the usual statuses there is vekStsMemAllocErr, for want of memory and for rows of hundreds of
+ * millions of pixels. */
+
+/* mask is 33 or 55, for 3x3 or 5x5 pixels; anything else gives vekStsMaskSizeErr.
+ *
+ * Gauss smooths:          Laplace finds edges:   Hipass finds details:
+ *      2  7  12  7  2     -1 -3 -4 -3 -1         the pixel times the number of
+ *   1  7 31  52 31  7     -3  0  6  0 -3         pixels in the mask, less the sum
+ *  --- 12 52 127 52 12    -4  6 20  6 -4         of them all
+ *  571 7 31  52 31  7     -3  0  6  0 -3
+ *      2  7  12  7  2     -1 -3 -4 -3 -1
+ */
+VEK_API StatusCode vekiFilterGauss_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                           RegionSize roiSize, int32_t mask);
+
+VEK_API StatusCode vekiFilterHipass_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                            RegionSize roiSize, int32_t mask);
+
+VEK_API StatusCode vekiFilterLaplace_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                             RegionSize roiSize, int32_t mask);
+
+/* Gradients, over 3x3 pixels. Horiz finds horizontal edges and is positive where the picture gets brighter
+ * downwards, Vert finds vertical ones and is positive where it gets darker to the right. Prewitt weighs the
+ * three rows or columns alike, Sobel gives the middle one twice the weight. */
+VEK_API StatusCode vekiFilterPrewittHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                   int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterPrewittVert_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterSobelHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterSobelVert_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+
 #ifdef __cplusplus
 }
 #endif

@@ -137,6 +137,15 @@ INTEGER_OPERATION(mulHigh, i16x8, _mm_mulhi_epi16)
     return i32x4(_mm_madd_epi16(__m128i(a), __m128i(b)));
 }
 
+// The same for sums that fit 16 bits.
+[[gnu::always_inline]] inline i16x8 mulAddPairs(u8x16 a, i8x16 b) {
+#ifdef __SSSE3__
+    return i16x8(_mm_maddubs_epi16(__m128i(a), __m128i(b)));
+#else
+    return (i16x8(a) & 0xFF) * (i16x8(b) << 8 >> 8) + i16x8(u16x8(a) >> 8) * (i16x8(b) >> 8);
+#endif
+}
+
 // ---- From one element type to another ----
 
 // The lower or upper half of the lanes, each twice as wide.
