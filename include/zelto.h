@@ -235,8 +235,9 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
  *   LUT_Linear  it becomes the value at v of the line from pValues[k] at pLevels[k] to pValues[k+1] at
  *               pLevels[k+1], rounded
  * for k from 0 to nLevels - 2. Results are limited to what a pixel can hold. Where intervals overlap, the
- * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes an
- * array of three tables' pointers, one for each colour channel. The source may be the destination.
+ * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes three
+ * arrays of values, three of levels and their three lengths, for a colour channel each. The source may be the
+ * destination.
  *
  * Fewer than two levels return vekStsLUTNofLevelsErr. The 16u functions return vekStsMemAllocErr when there
  * is no memory for a table. */
@@ -269,8 +270,8 @@ VEK_API StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep,
 /* ---- Images: histogram, minimum and maximum, moments --------------------------------------------------- */
 
 /* pHist[k] = the number of pixels v with pLevels[k] <= v < pLevels[k+1], for k from 0 to nLevels - 2. The
- * levels come in any order and as any numbers; intervals may overlap. AC4 takes an array of three pointers
- * or counts for each, one for each colour channel.
+ * levels come in any order and as any numbers; intervals may overlap. AC4 takes three arrays of counts, three
+ * of levels and their three lengths, for a colour channel each.
  *
  * Fewer than two levels return vekStsHistoNofLevelsErr. The 16u function returns vekStsMemAllocErr when there
  * is no memory for its counters. */

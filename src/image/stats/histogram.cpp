@@ -6,8 +6,8 @@
 
 namespace zelto::LEVEL {
 
-// Neighbours are often equal, and a counter can't be raised again before the last time is done. So element i
-// of a row of bytes counts in table i % 8, which also tells four channels apart.
+// Neighbours are often equal, and raising a counter has to wait for the last time it was raised. So element i
+// of a row of bytes counts in table i % 8, which also keeps four channels apart.
 template <class T>
 constexpr int tables = sizeof(T) == 1 ? 8 : 1;
 
@@ -35,13 +35,16 @@ static void countValues(const T* pSrc, int64_t srcStep, RegionSize roiSize, uint
     }
 }
 
-// below[v] is the number of pixels below v, for v up to 256 or 65536.
+// counts[v + 1] is the number of pixels v, after a 0. Their running sums are the numbers of pixels below v.
 template <class T>
-static void sumRanges(const uint32_t* below, int32_t* pHist, const int32_t* pLevels, int32_t nLevels) {
+static void sumRanges(uint32_t* counts, int32_t* pHist, const int32_t* pLevels, int32_t nLevels) {
+    for (int32_t v = 0; v < valuesOf<T>; ++v) {
+        counts[v + 1] += counts[v];
+    }
     for (int32_t k = 0; k < nLevels - 1; ++k) {
-        const int32_t first = firstFrom<T>(elements(pLevels)[k]),
-                      end = firstFrom<T>(elements(pLevels)[k + 1]);
-        elements(pHist)[k] = first < end ? below[end] - below[first] : 0;
+        const int32_t first = firstFrom<T>(elements(pLevels)[k]);
+        const int32_t end = firstFrom<T>(elements(pLevels)[k + 1]);
+        elements(pHist)[k] = first < end ? counts[end] - counts[first] : 0;
     }
 }
 
@@ -51,30 +54,26 @@ static void histogram_8u(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
     uint32_t counts[tables<uint8_t>][256] = {};
     countValues<channels>(pSrc, srcStep, roiSize, counts);
     for (int c = 0; c < (channels == 1 ? 1 : 3); ++c) {
-        uint32_t below[257] = {};
-        for (int v = 0; v < 256; ++v) {
-            below[v + 1] = below[v];
-            for (int t = c; t < tables<uint8_t>; t += channels) {
-                below[v + 1] += counts[t][v];
+        uint32_t all[257] = {};
+        for (int t = c; t < tables<uint8_t>; t += channels) {
+            for (int v = 0; v < 256; ++v) {
+                all[v + 1] += counts[t][v];
             }
         }
-        sumRanges<uint8_t>(below, pHist[c], pLevels[c], nLevels[c]);
+        sumRanges<uint8_t>(all, pHist[c], pLevels[c], nLevels[c]);
     }
 }
 
 static StatusCode histFull_16u(const uint16_t* pSrc, int32_t srcStep, RegionSize roiSize, int32_t* pHist,
                                const int32_t* pLevels, int32_t nLevels) {
     constexpr int32_t values = valuesOf<uint16_t>;
-    const Scratch<uint32_t> below(values + 1);
-    if (!below) {
+    const Scratch<uint32_t> counts(values + 1);
+    if (!counts) {
         return vekStsMemAllocErr;
     }
-    memset(below.data(), 0, sizeof(uint32_t) * (values + 1));
-    countValues<1>(pSrc, srcStep, roiSize, reinterpret_cast<uint32_t(*)[values]>(below.data() + 1));
-    for (int32_t v = 0; v < values; ++v) {
-        below[v + 1] += below[v];
-    }
-    sumRanges<uint16_t>(below.data(), pHist, pLevels, nLevels);
+    memset(counts.data(), 0, sizeof(uint32_t) * (values + 1));
+    countValues<1>(pSrc, srcStep, roiSize, reinterpret_cast<uint32_t(*)[values]>(counts.data() + 1));
+    sumRanges<uint16_t>(counts.data(), pHist, pLevels, nLevels);
     return vekStsNoErr;
 }
 
@@ -132,7 +131,7 @@ StatusCode vekiHistogramRange_16u_C1R(const uint16_t* pSrc, int32_t srcStep, Reg
     }
     const int64_t bins = nLevels - 1, pixels = int64_t(roiSize.width) * roiSize.height;
     memset(pHist, 0, bins * sizeof(int32_t));
-    if (pixels > UINT16_MAX || pixels * bins > 1 << 18) { // measured
+    if (pixels > UINT16_MAX || pixels * bins > 1 << 18) { // from there on the counters pay off
         return histFull_16u(pSrc, srcStep, roiSize, pHist, pLevels, nLevels);
     }
     histRangePairs_16u(pSrc, srcStep, roiSize, pHist, pLevels, nLevels);

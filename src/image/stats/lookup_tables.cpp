@@ -45,7 +45,7 @@ template <class T>
 static void lutApply_C1(const T* src, T* dst, int64_t width, const T* table) {
     using V = Vector<T>;
     auto lookUp = [&](V x) {
-        if constexpr (sizeof(T) == 1 && targetLevel < levelY8) { // no single byte gets into a vector there
+        if constexpr (sizeof(T) == 1 && targetLevel < levelY8) { // which can't insert single bytes
             u16x8 y;
             for (int i = 0; i < 8; ++i) {
                 y[i] = table[x[2 * i]] | table[x[2 * i + 1]] << 8;

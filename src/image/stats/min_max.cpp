@@ -5,7 +5,7 @@
 
 namespace zelto::LEVEL {
 
-// op over all pixels of the vector. Pixel is an integer that holds the bytes of one.
+// op over all pixels of a vector. Pixel is an integer of a pixel's size.
 template <class Pixel>
 [[gnu::always_inline]] static inline Pixel reduce(u8x16 v, auto op) {
     v = op(v, alignBytes<8>(v, v));
@@ -46,7 +46,7 @@ static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
                 take(0, load<u8x16>(row + i));
                 take(1, load<u8x16>(row + i + 16));
             }
-            take(0, load<u8x16>(row + (n - 32 > 0 ? n - 32 : 0)));
+            take(0, load<u8x16>(row + max(n - 32, int64_t(0))));
             take(1, load<u8x16>(row + n - 16));
         }
         minimum = reduce<Pixel>(lower(lowest[0], lowest[1]), lower) & counted;

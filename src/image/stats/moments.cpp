@@ -70,8 +70,8 @@ static void momentRows_32f(const float* pSrc, int64_t srcStep, int64_t width, in
             rows[r] = rowAt(pSrc, srcStep, min(y + r, height - 1));
         }
         Sums sums[4][vectors] = {}, column = {};
-        for (int i = 1; i < lanesOf<Sums>; i += 2) {
-            column[i] = sumsPerRow - 1;
+        for (int i = 0; i < lanesOf<Sums>; ++i) {
+            column[i] = i % sumsPerRow;
         }
         auto add = [&]<class Piece>(Piece, int64_t x) {
             for (int v = 0; v < vectors; ++v) {
