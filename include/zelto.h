@@ -237,7 +237,8 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
  * for k from 0 to nLevels - 2. Results are limited to what a pixel can hold. Where intervals overlap, the
  * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes three
  * arrays of values, three of levels and their three lengths, for a colour channel each. The source may be the
- * destination.
+ * destination. With levels that fall, vekiLUT_16u_C1R may choose other intervals in regions of up to 6400
+ * pixels.
  *
  * Fewer than two levels return vekStsLUTNofLevelsErr. The 16u functions return vekStsMemAllocErr when there
  * is no memory for a table. */
