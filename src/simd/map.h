@@ -10,11 +10,13 @@ template <class T, int lanes>
 struct Part {
     T elements[lanes] = {};
 
-    [[gnu::always_inline]] Part(const T* src, int count) { copyPart<sizeof(elements)>(elements, src, count * sizeof(T)); }
+    [[gnu::always_inline]] Part(const T* src, int count) {
+        copyPart<sizeof(elements)>(elements, src, count * sizeof(T));
+    }
 };
 
-// op makes a V, whose lanes go to dst, of as many elements from each source on. A source may be the
-// destination.
+// For operations from one type to another: op is given a pointer into each source and makes a V of as many
+// elements from there on, which go to the same place of dst. A source may be the destination.
 template <class V, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void mapFrom(Op op, T* dst, int64_t len, const Sources*... src) {
     constexpr int lanes = sizeof(V) / sizeof(T);

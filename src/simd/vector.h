@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <immintrin.h>
+#include <limits>
 #include <type_traits>
 
 namespace zelto::LEVEL {
@@ -155,6 +156,17 @@ OPERATION(max, f64x4, __m256d, _mm256_max_pd)
 #undef INTEGER_OPERATION
 #undef OPERATION
 
+#ifndef __SSE4_1__
+// SSE2 has neither these nor a comparison of unsigned lanes.
+[[gnu::always_inline]] inline u16x8 min(u16x8 a, u16x8 b) {
+    return a - subSaturate(a, b);
+}
+
+[[gnu::always_inline]] inline u16x8 max(u16x8 a, u16x8 b) {
+    return subSaturate(a, b) + b;
+}
+#endif
+
 // a[2i] * b[2i] + a[2i+1] * b[2i+1]
 [[gnu::always_inline]] inline i32x4 mulAddPairs(i16x8 a, i16x8 b) {
     return i32x4(_mm_madd_epi16(__m128i(a), __m128i(b)));
@@ -217,8 +229,8 @@ template <class Narrow>
 
 template <class Narrow>
 [[gnu::always_inline]] inline Narrow pack(u16x8 low, u16x8 high) {
-    return pack<Narrow>(i16x8(low - subSaturate(low, u16x8{} + 255)),
-                        i16x8(high - subSaturate(high, u16x8{} + 255)));
+    constexpr u16x8 most = u16x8{} + std::numeric_limits<LaneOf<Narrow>>::max();
+    return pack<Narrow>(i16x8(min(low, most)), i16x8(min(high, most)));
 }
 
 // Exact or under the caller's rounding mode, from one number type to another of the same width. Floats must

@@ -118,7 +118,7 @@ StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, uint8_t*
     return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
 }
 
-// Any step will do here, also 0 and negative ones.
+// Alone among the conversions it takes any step.
 StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
                                   RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
@@ -140,7 +140,7 @@ StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* 
 
 // ---- From floats ------------------------------------------------------------------------------------------
 
-// As integers of T's range or below it, which packing them mends.
+// Integers that don't exceed T's range; what lies below it is left to the saturating pack.
 template <class T, bool halfAway, class V>
 [[gnu::always_inline]] static inline auto rounded(V x) {
     constexpr bool nanIsZero = targetLevel == levelMx || (halfAway && std::is_same_v<T, uint16_t>);
