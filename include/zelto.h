@@ -393,22 +393,20 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
 
 /* ---- Images: fixed filters ----------------------------------------------------------------------------- */
 
-/* Each pixel becomes a weighted sum of its neighbourhood, in which the region's border takes part: around the
- * region the source must have one more pixel on every side for 3x3 masks, two for 5x5. Results for integers
- * are exact, rounded to the nearest and limited to the range of their type. Source and destination mustn't
- * overlap.
- *
- * Besides the usual statuses there is vekStsMemAllocErr, for want of memory and for rows of hundreds of
- * millions of pixels. */
+/* Each pixel becomes a weighted sum of the pixels around it. Around its region the source must have further
+ * pixels: one on every side for a 3x3 mask, two for a 5x5 one. Results for integers are exact, rounded to the
+ * nearest and limited to the range of their type; those for floats may differ in their last bits from one
+ * processor level to another. Source and destination mustn't overlap.
+ * vekStsMemAllocErr: memory is short, or a row has tens of millions of pixels. */
 
-/* mask is 33 or 55, for 3x3 or 5x5 pixels; anything else gives vekStsMaskSizeErr.
+/* mask is 33 (3x3 pixels) or 55 (5x5); anything else gives vekStsMaskSizeErr.
  *
- * Gauss smooths:          Laplace finds edges:   Hipass finds details:
- *      2  7  12  7  2     -1 -3 -4 -3 -1         the pixel times the number of
- *   1  7 31  52 31  7     -3  0  6  0 -3         pixels in the mask, less the sum
- *  --- 12 52 127 52 12    -4  6 20  6 -4         of them all
- *  571 7 31  52 31  7     -3  0  6  0 -3
- *      2  7  12  7  2     -1 -3 -4 -3 -1
+ *     Gauss smooths                       Laplace finds edges         Hipass finds details
+ *     1 2 1        2  7  12  7  2         -1 -1 -1  -1 -3 -4 -3 -1    the pixel times the number
+ *     2 4 2 / 16   7 31  52 31  7         -1  8 -1  -3  0  6  0 -3    of pixels in the mask, less
+ *     1 2 1       12 52 127 52 12 / 571   -1 -1 -1  -4  6 20  6 -4    all of them
+ *                  7 31  52 31  7                   -3  0  6  0 -3
+ *                  2  7  12  7  2                   -1 -3 -4 -3 -1
  */
 VEK_API StatusCode vekiFilterGauss_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
@@ -445,9 +443,9 @@ VEK_API StatusCode vekiFilterLaplace_16s_AC4R(const int16_t* pSrc, int32_t srcSt
 VEK_API StatusCode vekiFilterLaplace_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                              RegionSize roiSize, int32_t mask);
 
-/* Gradients, over 3x3 pixels. Horiz finds horizontal edges and is positive where the picture gets brighter
- * downwards, Vert finds vertical ones and is positive where it gets darker to the right. Prewitt weighs the
- * three rows or columns alike, Sobel gives the middle one twice the weight. */
+/* Gradients. Horiz finds horizontal edges: the row below less the row above, positive where it gets brighter
+ * downwards. Vert finds vertical ones: the column on the left less that on the right. Prewitt weighs the
+ * three pixels of a row or column alike, Sobel 1 2 1. */
 VEK_API StatusCode vekiFilterPrewittHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                                  int32_t dstStep, RegionSize roiSize);
 VEK_API StatusCode vekiFilterPrewittHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,

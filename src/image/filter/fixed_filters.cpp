@@ -217,9 +217,11 @@ template <class V, class Block>
         block(0, loadAll, [=](void* p, V v) { storeFew(p, v, n); });
         return;
     }
+    auto loadVector = [](const void* p) { return load<V>(p); };
+    auto storeVector = [](void* p, V v) { store(p, v); };
     for (int64_t i = 0; i < n; i = i == n ? n : n - lanes) {
         for (; i <= n - lanes; i += lanes) {
-            block(i, load<V>, store<V>);
+            block(i, loadVector, storeVector);
         }
     }
 }
