@@ -17,11 +17,11 @@ template <class V>
     return v;
 }
 
-// Sums for the elements of a vector, in lanes of twice the width. Those of bytes may wrap on the way to a
-// result that fits.
+// Sums for the elements of a vector, in lanes of twice the width. They may wrap on the way to a result that
+// fits.
 template <class V>
 struct Sums {
-    using Lanes = std::conditional_t<sizeof(LaneOf<V>) == 1, u16x8, i32x4>;
+    using Lanes = std::conditional_t<sizeof(LaneOf<V>) == 1, u16x8, u32x4>;
     Lanes low, high;
 
     [[gnu::always_inline]] friend Sums operator+(Sums a, Sums b) { return {a.low + b.low, a.high + b.high}; }
@@ -52,8 +52,8 @@ template <int weight = 1, class V>
                 Lanes(mulAddPairs(u8x16(_mm_unpackhi_epi8(x, y)), weights))};
     } else {
         const i16x8 weights = i16x8(broadcast<i32x4>(weight * 65536 + 1));
-        return {mulAddPairs(i16x8(_mm_unpacklo_epi16(x, y)), weights),
-                mulAddPairs(i16x8(_mm_unpackhi_epi16(x, y)), weights)};
+        return {Lanes(mulAddPairs(i16x8(_mm_unpacklo_epi16(x, y)), weights)),
+                Lanes(mulAddPairs(i16x8(_mm_unpackhi_epi16(x, y)), weights))};
     }
 }
 
@@ -68,7 +68,8 @@ template <class V>
 // To the nearest, halves to the even neighbour.
 template <class Lanes>
 [[gnu::always_inline]] static inline Lanes sixteenth(Lanes sum) {
-    return ((sum + 8) >> 4) + Lanes((sum & 31) == 8);
+    using Signed = std::conditional_t<sizeof(sum[0]) == 2, i16x8, i32x4>;
+    return Lanes(Signed(sum + 8) >> 4) + Lanes((sum & 31) == 8);
 }
 
 // (a + b + c) / 571 to the nearest. The sum may pass 16 bits.
@@ -79,13 +80,13 @@ template <class Lanes>
     return quotient - u16x8(rest > inRegister<i16x8>(285));
 }
 
-[[gnu::always_inline]] static inline i32x4 part571(i32x4 a, i32x4 b, i32x4 c) {
+[[gnu::always_inline]] static inline u32x4 part571(u32x4 a, u32x4 b, u32x4 c) {
     // Made positive for the division, which is a multiplication by 2^32 / 571. That is rounded down, which
     // makes up for the 286 that should be 285.5.
-    const __m128i sum = __m128i(a + b + c + (571 * 32768 + 286)), factor = __m128i(broadcast<i32x4>(7521834));
+    const __m128i sum = __m128i(a + b + c + (571 * 32768 + 286)), factor = __m128i(broadcast<u32x4>(7521834));
     const u64x2 even = u64x2(_mm_mul_epu32(sum, factor));
     const u64x2 odd = u64x2(_mm_mul_epu32(__m128i(u64x2(sum) >> 32), factor));
-    return i32x4(even >> 32 | (odd >> 32 << 32)) - 32768;
+    return u32x4(even >> 32 | (odd >> 32 << 32)) - 32768;
 }
 
 // ---- Masks ------------------------------------------------------------------------------------------------
@@ -228,7 +229,7 @@ template <class V, class Block>
 
 template <class Mask, int channels, class T>
 static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep, RegionSize size) {
-    // Unsigned 16-bit elements enter 32768 less, as signed ones, and so do the means of them leave.
+    // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
     constexpr bool shifted = std::is_same_v<T, uint16_t>;
     using V = Vector<std::conditional_t<shifted, int16_t, T>>;
     auto shift = [](V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; };
@@ -237,7 +238,7 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
     constexpr int radius = Mask::side / 2, border = radius * channels;
     constexpr int64_t tile = 4096 / sizeof(LaneOf<Lanes>);
     constexpr int rowLength = tile + 2 * border + lanesOf<V>;
-    constexpr int rowsAtOnce = Mask::sums == 1 ? 2 : 1; // they share widened rows
+    constexpr int rowsAtOnce = Mask::sums == 1 ? 2 : 1; // two share some of the work
     alignas(64) LaneOf<Lanes> sums[rowsAtOnce][Mask::sums * rowLength];
 
     const int64_t width = int64_t(channels) * size.width, lastRow = int64_t(size.height) + radius - 1;
@@ -245,16 +246,16 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
         for (int64_t x = 0; x < width; x += tile) {
             const int64_t n = min(tile, width - x);
 
-            // Where there is no second row, the border below the first stands in for what it would need.
-            constexpr int sourceRows = Mask::side + rowsAtOnce - 1;
-            const T* above[sourceRows];
-            for (int k = 0; k < sourceRows; ++k) {
-                above[k] = rowAt(src, srcStep, min(y + k - radius, lastRow)) + x - border;
+            // Down the columns, border included. A second row that isn't there is given what can be read.
+            constexpr int inputs = Mask::side + rowsAtOnce - 1;
+            const T* input[inputs];
+            for (int k = 0; k < inputs; ++k) {
+                input[k] = rowAt(src, srcStep, min(y + k - radius, lastRow)) + x - border;
             }
             forEachVector<V>(n + 2 * border, [&](int64_t i, auto loadRow, auto) {
-                V rows[sourceRows];
-                for (int k = 0; k < sourceRows; ++k) {
-                    rows[k] = shift(loadRow(above[k] + i));
+                V rows[inputs];
+                for (int k = 0; k < inputs; ++k) {
+                    rows[k] = shift(loadRow(input[k] + i));
                 }
                 for (int k = 0; k < rowsAtOnce; ++k) {
                     Sums<V> results[Mask::sums];
@@ -266,19 +267,20 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
                 }
             });
 
+            // Along the rows.
             for (int k = 0; k < min<int64_t>(rowsAtOnce, size.height - y); ++k) {
                 const T* pixels = rowAt(src, srcStep, y + k) + x;
                 T* out = rowAt(dst, dstStep, y + k) + x;
                 forEachVector<V>(n, [&](int64_t i, auto loadRow, auto storeRow) {
-                    const auto* at = sums[k] + border + i;
-                    auto near = [&](int sum, int distance) {
-                        const auto* p = at + (sum * rowLength + distance * channels);
+                    const auto* middle = sums[k] + border + i;
+                    auto near = [&](int which, int distance) {
+                        const auto* p = middle + (which * rowLength + distance * channels);
                         return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
                     };
                     V result = shift(Mask::row(near, widen(shift(loadRow(pixels + i)))));
                     if (channels == 4) {
-                        using Pixel = Vector<std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>>;
-                        const V alpha = V(broadcast<Pixel>(LaneOf<Pixel>(-1) << (24 * sizeof(T))));
+                        using FourChannels = Vector<std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>>;
+                        const V alpha = V(broadcast<FourChannels>(-1) << (24 * sizeof(T)));
                         result = (result & ~alpha) | (loadRow(out + i) & alpha);
                     }
                     storeRow(out + i, result);
@@ -291,20 +293,22 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
+template <class Mask, int channels, bool limited = true, class T>
+static StatusCode checked(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                          int32_t mask = 33) {
+    constexpr SumRows rows = limited ? Mask::kept : noRows;
+    return checkedFilter<channels, Mask::side, rows>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
+                                                     filter<Mask, channels, T>);
+}
+
 #define WITH_MASK(name, channels, T, Mask3x3, Mask5x5, limited)                                              \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     int32_t mask) {                                                                          \
-        return mask == 55 ? checkedFilter < channels, 5,                                                     \
-               limited                                                                                       \
-                   ? Mask5x5::kept                                                                           \
-                   : noRows > (pSrc, srcStep, pDst, dstStep, roiSize, mask, filter<Mask5x5, channels, T>)    \
-                          : checkedFilter < channels,                                                        \
-               3,                                                                                            \
-               limited                                                                                       \
-                   ? Mask3x3::kept                                                                           \
-                   : noRows > (pSrc, srcStep, pDst, dstStep, roiSize, mask, filter<Mask3x3, channels, T>);   \
+        auto run =                                                                                           \
+            mask == 55 ? checked<Mask5x5, channels, limited, T> : checked<Mask3x3, channels, limited, T>;    \
+        return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
     }
-WITH_MASK(vekiFilterGauss_8u_C1R, 1, uint8_t, Gauss3x3, Gauss5x5, targetLevel < levelY8)
+WITH_MASK(vekiFilterGauss_8u_C1R, 1, uint8_t, Gauss3x3, Gauss5x5, (targetLevel < levelY8))
 WITH_MASK(vekiFilterGauss_8u_AC4R, 4, uint8_t, Gauss3x3, Gauss5x5, true)
 WITH_MASK(vekiFilterGauss_16s_C1R, 1, int16_t, Gauss3x3, Gauss5x5, true)
 WITH_MASK(vekiFilterGauss_16s_AC4R, 4, int16_t, Gauss3x3, Gauss5x5, true)
@@ -320,8 +324,7 @@ WITH_MASK(vekiFilterLaplace_16s_AC4R, 4, int16_t, Hipass<3>, Laplace5x5, true)
 
 #define EDGES(name, channels, T, Mask)                                                                       \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {          \
-        return checkedFilter<channels, 3, Mask::kept>(pSrc, srcStep, pDst, dstStep, roiSize, 33,             \
-                                                      filter<Mask, channels, T>);                            \
+        return checked<Mask, channels>(pSrc, srcStep, pDst, dstStep, roiSize);                               \
     }
 EDGES(vekiFilterPrewittHoriz_8u_C1R, 1, uint8_t, HorizontalEdges<1>)
 EDGES(vekiFilterPrewittHoriz_8u_AC4R, 4, uint8_t, HorizontalEdges<1>)

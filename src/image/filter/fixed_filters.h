@@ -5,33 +5,30 @@
 
 namespace zelto::LEVEL {
 
-// The sums of rows that a filter may keep: of one or two rows, or a ring of three kinds of them.
+// What a filter counts on to keep: sums of one row or of two, or of a ring of rows.
 enum SumRows { noRows, oneRow, twoRows, ringOfRows };
 
-// Such sums may take 2^31 - 1 bytes. The limit holds for wide regions whether or not the sums are kept.
+// The sums may take 2^31 - 1 bytes, a limit that holds whether or not they are kept.
 template <class T, int channels, int side, SumRows rows>
 [[gnu::always_inline]] inline StatusCode widthError(int64_t width) {
-    constexpr int sumSize = sizeof(T) == 1 ? 2 : 4;
     auto roundUp = [](int64_t n, int64_t multiple) { return (n + multiple - 1) & -multiple; };
-    int64_t bytes;
-    if (rows == noRows) {
-        bytes = 0;
-    } else if (targetLevel == levelMx) {
-        constexpr int colours = channels == 4 ? 3 : channels, count = side == 3            ? 3
-                                                                      : rows == ringOfRows ? 12
-                                                                                           : 6;
-        bytes = count * 4 * colours * width;
+    constexpr int sumSize = sizeof(T) == 1 ? 2 : 4;
+    int64_t bytes = 0;
+    if (rows != noRows && targetLevel == levelMx) {
+        constexpr int ofPixel = 4 * (channels == 4 ? 3 : 1), ring = rows == ringOfRows ? 12 : 6;
+        bytes = (side == 3 ? 3 : ring) * ofPixel * width;
+    } else if (rows == oneRow) {
+        bytes = sumSize * channels * roundUp(roundUp(width, 16) + (side - 1) * channels, 16);
+    } else if (rows == twoRows) {
+        bytes = 2 * sumSize * channels * roundUp(roundUp(width, 16) + (side - 1) * channels, 32);
     } else if (rows == ringOfRows) {
         bytes = 12 * sumSize * roundUp(channels * width, 16);
-    } else if (rows == twoRows) {
-        bytes = 2 * sumSize * channels * roundUp(roundUp(width, 16) + 2 * channels, 32);
-    } else {
-        bytes = sumSize * channels * roundUp(roundUp(width, 16) + (side - 1) * channels, 16);
     }
     return errorIf(bytes > INT32_MAX, vekStsMemAllocErr);
 }
 
-// Runs filter(src, srcStep, dst, dstStep, size) if the arguments are good. A mask is 33 or 55.
+// Runs filter(src, srcStep, dst, dstStep, size) if the arguments are good. The mask is to be 33 or 55, as its
+// side tells.
 template <int channels, int side, SumRows rows, class T, class Filter>
 [[gnu::always_inline]] inline StatusCode checkedFilter(const T* pSrc, int64_t srcStep, T* pDst,
                                                        int64_t dstStep, RegionSize roiSize, int32_t mask,

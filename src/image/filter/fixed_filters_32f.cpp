@@ -66,6 +66,9 @@ static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* d
                 columns[x] = first(order, a[x], b[x], c[x]);
             }
         };
+
+        // What fills whole vectors is added in another order than the rest; columns only if the lowest row
+        // isn't aligned.
         const bool aligned = uintptr_t(above) % sizeof(float) == 0 && srcStep % sizeof(float) == 0 &&
                              uintptr_t(below) % 16 == 0;
         const int64_t octets = aligned ? 0 : (width + 2) / 8 * 8;
@@ -122,10 +125,10 @@ struct Gauss5x5 {
     static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
         if constexpr (rowsFirst) {
             auto sum = [=](float outer, float inner, float middle) {
-                outer /= 571, inner /= 571, middle /= 571;
                 return outer * l2 + inner * l1 + middle * c + inner * r1 + outer * r2;
             };
-            return {sum(2, 7, 12), sum(7, 31, 52), sum(12, 52, 127)};
+            return {sum(2 / 571.f, 7 / 571.f, 12 / 571.f), sum(7 / 571.f, 31 / 571.f, 52 / 571.f),
+                    sum(12 / 571.f, 52 / 571.f, 127 / 571.f)};
         }
         const float outer = l2 + r2, inner = (l1 + r1) + 0.f; // which makes a negative zero positive
         return {(2 * outer + 7 * inner) + 12 * c, (7 * outer + 31 * inner) + 52 * c,
@@ -149,7 +152,7 @@ struct Laplace5x5 {
 
 template <class Mask>
 static StatusCode filter5x5(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
-    // A row of the source is part of five rows of results. Four of those wait here for the rows below.
+    // Each row of the source adds to five rows of results, four of which wait here for the rows below.
     const int64_t width = size.width;
     Scratch<float> sums(4 * width);
     if (!sums) {
@@ -159,7 +162,7 @@ static StatusCode filter5x5(const float* src, int64_t srcStep, float* dst, int64
     float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
     for (int64_t y = -2; y < size.height + 2; ++y) {
         const auto* pixels = elements(rowAt(src, srcStep, y));
-        auto* out = elements(rowAt(dst, dstStep, y < 2 ? 0 : y - 2)); // row 0 is complete the fifth time
+        auto* out = elements(rowAt(dst, dstStep, y < 2 ? 0 : y - 2)); // row 0 is right at last
 #pragma GCC ivdep
         for (int64_t x = 0; x < width; ++x) {
             const RowSums row =
@@ -211,7 +214,8 @@ static StatusCode hipassRowsFirst(const float* src, int64_t srcStep, float* dst,
         out(0)[x] = 25 * in(0)[x] - totals[x];
     });
     for (int64_t y = 1; y < size.height; y += 2) {
-        const int64_t next = y + 1 < size.height ? y + 1 : y; // if there is none, y's result goes over it
+        // Where there is no next row, y's results go over those for it.
+        const int64_t next = y + 1 < size.height ? y + 1 : y;
         const auto *pixels = in(y), *nextPixels = in(next);
         auto *results = out(y), *nextResults = out(next);
         sumAlongRows<4>({in(y - 3), in(y + 2), in(next - 3), in(next + 2)}, size.width,
@@ -262,12 +266,12 @@ static StatusCode hipassColumnsFirst(const float* src, int64_t srcStep, float* d
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-#define WITH_MASK(name, filter3x3, filter5x5, rows5x5)                                                       \
+#define WITH_MASK(name, small, large, largeRows)                                                             \
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize,    \
                     int32_t mask) {                                                                          \
         return mask == 55                                                                                    \
-                   ? checkedFilter<1, 5, rows5x5>(pSrc, srcStep, pDst, dstStep, roiSize, mask, filter5x5)    \
-                   : checkedFilter<1, 3, oneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, filter3x3);    \
+                   ? checkedFilter<1, 5, largeRows>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)      \
+                   : checkedFilter<1, 3, oneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small);        \
     }
 WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, ringOfRows)
 WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, rowsFirst ? hipassRowsFirst : hipassColumnsFirst, oneRow)
