@@ -12,6 +12,9 @@ template <int bytes = 16, class T, class Op, class... Sources>
     static_assert((std::is_same_v<T, Sources> && ...));
     using V = Vector<T, bytes / sizeof(T)>;
     constexpr int lanes = lanesOf<V>;
+    if (len < 1) {
+        return;
+    }
     if (len < lanes) {
         storePart(dst, op(loadPart<V>(src, int(len))...), int(len));
         return;

@@ -113,10 +113,11 @@ template <class V, class T>
     return LaneOf<V>(value) - V{}; // a sum would lose the sign of a negative zero
 }
 
-#define INTEGER_OPERATION(name, type, intrinsic)                                                             \
+#define OPERATION(name, type, Register, intrinsic)                                                           \
     [[gnu::always_inline]] inline type name(type a, type b) {                                                \
-        return type(intrinsic(__m128i(a), __m128i(b)));                                                      \
+        return type(intrinsic(Register(a), Register(b)));                                                    \
     }
+#define INTEGER_OPERATION(name, type, intrinsic) OPERATION(name, type, __m128i, intrinsic)
 
 INTEGER_OPERATION(addSaturate, u8x16, _mm_adds_epu8)
 INTEGER_OPERATION(addSaturate, i8x16, _mm_adds_epi8)
@@ -130,7 +131,22 @@ INTEGER_OPERATION(average, u8x16, _mm_avg_epu8) // (a + b + 1) >> 1
 INTEGER_OPERATION(average, u16x8, _mm_avg_epu16)
 INTEGER_OPERATION(mulHigh, u16x8, _mm_mulhi_epu16) // the upper half of the product
 INTEGER_OPERATION(mulHigh, i16x8, _mm_mulhi_epi16)
+
+// The compiler finds these instructions for integers only.
+OPERATION(min, f32x4, __m128, _mm_min_ps)
+OPERATION(max, f32x4, __m128, _mm_max_ps)
+OPERATION(min, f64x2, __m128d, _mm_min_pd)
+OPERATION(max, f64x2, __m128d, _mm_max_pd)
+#ifdef __AVX__
+using f32x8 = Vector<float, 8>;
+using f64x4 = Vector<double, 4>;
+OPERATION(min, f32x8, __m256, _mm256_min_ps)
+OPERATION(max, f32x8, __m256, _mm256_max_ps)
+OPERATION(min, f64x4, __m256d, _mm256_min_pd)
+OPERATION(max, f64x4, __m256d, _mm256_max_pd)
+#endif
 #undef INTEGER_OPERATION
+#undef OPERATION
 
 // a[2i] * b[2i] + a[2i+1] * b[2i+1]
 [[gnu::always_inline]] inline i32x4 mulAddPairs(i16x8 a, i16x8 b) {
@@ -192,6 +208,22 @@ template <class Narrow>
     }
 }
 
+// Applies op, which takes and gives 32-bit lanes, to integers of any width. What it gives must lie in their
+// range.
+template <class Op, class V, class... Others>
+[[gnu::always_inline]] inline V inWideLanes(Op op, V v, Others... others) {
+    if constexpr (sizeof(LaneOf<V>) == 4) {
+        return op(v, others...);
+    } else if constexpr (sizeof(LaneOf<V>) == 2) {
+        return pack<V>(op(widenLow<i32x4>(v), widenLow<i32x4>(others)...),
+                       op(widenHigh<i32x4>(v), widenHigh<i32x4>(others)...));
+    } else {
+        using Wide = std::conditional_t<std::is_signed_v<LaneOf<V>>, i16x8, u16x8>;
+        return pack<V>(i16x8(inWideLanes(op, widenLow<Wide>(v), widenLow<Wide>(others)...)),
+                       i16x8(inWideLanes(op, widenHigh<Wide>(v), widenHigh<Wide>(others)...)));
+    }
+}
+
 // Exact or under the caller's rounding mode, from one number type to another of the same width. Floats must
 // lie in the integer's range.
 [[gnu::always_inline]] inline f32x4 toFloat(i32x4 v) {
@@ -221,6 +253,19 @@ using i32x8 = Vector<int32_t, 8>;
     return i32x8(_mm256_cvttps_epi32(__m256(v)));
 }
 #endif
+
+// Applies op to integers as doubles, as many at a time as a vector holds, and rounds the results under the
+// current mode. They must lie in the integers' range.
+template <class Op, class... V>
+[[gnu::always_inline]] inline i32x4 inDoubles(Op op, V... v) {
+#ifdef __AVX__
+    return i32x4(_mm256_cvtpd_epi32(__m256d(op(f64x4(_mm256_cvtepi32_pd(__m128i(v)))...))));
+#else
+    auto half = [&](auto... pair) { return _mm_cvtpd_epi32(__m128d(op(f64x2(_mm_cvtepi32_pd(pair))...))); };
+    return i32x4(
+        _mm_unpacklo_epi64(half(__m128i(v)...), half(_mm_unpackhi_epi64(__m128i(v), __m128i(v))...)));
+#endif
+}
 
 // ---- Across lanes ----
 
