@@ -216,7 +216,7 @@ VEK_API StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len);
 VEK_API StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint);
 
 /* Raises elements below level to it (relOp 0) or lowers those above (relOp 4), in place; vekStsBadArgErr for
- * any other relOp. An element that is no number becomes level, except at processor level mx, where it stays.
+ * any other relOp. An element becomes level, too, when either is no number; at processor level mx it stays.
  */
 VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp);
 

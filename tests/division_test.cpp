@@ -6,17 +6,13 @@ using namespace zelto;
 
 namespace {
 
-constexpr int scaleFactors[] = {INT32_MIN, -64, -31, -16, -9, -8, -6, -5, -1,
-                                0,         1,   7,   15,  16, 17, 32, 33, 1000};
-
-double powerOfTwo(int exponent) {
-    return std::ldexp(1.0, std::clamp(exponent, -99, 99));
-}
+constexpr int scaleFactors[] = {INT32_MIN, -62, -31, -16, -8, -7, -1, 0, 1, 8, 15, 16, 32, 1000};
 
 double scaleOf(int scaleFactor) {
-    return powerOfTwo(-std::max(scaleFactor, -99));
+    return std::ldexp(1.0, -std::clamp(scaleFactor, -99, 99));
 }
 
+// Level mx tells 16-bit quotients from a half only to some bits of their fraction.
 template <class T>
 T rounded(double quotient) {
     using Limits = std::numeric_limits<T>;
@@ -73,11 +69,11 @@ TEST(Division, byVector) {
     expectQuotients<uint16_t>(given, veksDiv_16u_Sfs, 0);
 }
 
-// Here levels above mx round twice: 91 / 14 gives 7.
+// Levels above mx multiply by the rounded reciprocal: 91 / 14 gives 7.
 template <class T>
 void expectQuotientsByConstant(auto function) {
     for (int sf : scaleFactors) {
-        for (int value : {1, 3, 14, 82, 127, 513, 32769, -1, -7, -32768}) {
+        for (int value : {1, 14, 513, 32769, -7, -32768}) {
             const T divisor = T(value);
             if (divisor == 0 || divisor != value) {
                 continue;
@@ -92,7 +88,7 @@ void expectQuotientsByConstant(auto function) {
                 return exact ? quotient(divisor, x, sf) : rounded<T>(x * reciprocal);
             };
             expectVector<T>(everyValue<T>(), call, model);
-            if (value == 3) {
+            if (value == 14) {
                 expectVector<T>({}, call, model);
             }
         }

@@ -1,14 +1,16 @@
 #include "core/checks.h"
 #include "core/rounding.h"
+#include "signal/scale.h"
 #include "simd/map.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace zelto::LEVEL {
 
-// Level mx rounds to nearest, halves to even, whatever the caller's rounding mode; the others follow it.
+// The current rounding mode holds, except at level mx, which always rounds to nearest.
 template <class Work>
-static void underLevelsRounding(Work work) {
+static void withLevelsRounding(Work work) {
     if constexpr (targetLevel == levelMx) {
         withRounding(roundNearestEven, work);
     } else {
@@ -16,27 +18,26 @@ static void underLevelsRounding(Work work) {
     }
 }
 
-// 2^-scaleFactor, or a factor that gives the same results where that is out of bounds.
+// 2^-scaleFactor, or a factor with the same results where that is out of bounds.
 template <class T>
 static double scaleOf(int32_t scaleFactor) {
     constexpr int bits = 8 * sizeof(T), last = std::is_same_v<T, int16_t> ? 15 : bits;
     if (scaleFactor > last) {
-        return 0; // quotients up to one half, which are 0 in every rounding mode
+        return 0; // quotients of at most one half, which are 0 in every rounding mode
     }
-    const int64_t exponent = scaleFactor > -2 * bits ? -scaleFactor : 2 * bits; // there all but 0 saturates
-    const int64_t representation = (1023 + exponent) << 52;
-    return load<double>(&representation);
+    return powerOfTwo(-std::max(scaleFactor, -2 * bits)); // there all but 0 saturates already
 }
 
-// Saturates quotients and leaves them ready to be rounded.
+// A quotient as it is to be rounded to an integer.
 template <class T, class V>
-static V toRange(V q) {
+static V saturated(V q) {
     constexpr T lowest = std::numeric_limits<T>::min(), highest = std::numeric_limits<T>::max();
     q = min(q, broadcast<V>(highest));
     if constexpr (lowest < 0) {
         q = max(q, broadcast<V>(lowest));
     }
-    // Level mx rounds 16-bit results twice: what is next to a half counts as one.
+    // Level mx rounds 16-bit results twice, at first to a fraction of 8 bits (signed) or 15 (unsigned): what
+    // is next to a half counts as one.
     if constexpr (targetLevel == levelMx && std::is_same_v<T, int16_t>) {
         return (q + 32768) - 32768;
     }
@@ -46,10 +47,10 @@ static V toRange(V q) {
     return q;
 }
 
-// The results of op on the lanes as numbers of type Real, saturated and rounded.
+// op's results for the lanes as numbers of type Real, saturated and rounded.
 template <class Real, class Op, class V, class... Others>
 static V calculate(Op op, V v, Others... others) {
-    auto number = [&](auto... x) { return toRange<LaneOf<V>>(op(x...)); };
+    auto number = [&](auto... x) { return saturated<LaneOf<V>>(op(x...)); };
     auto integer = [&](auto... x) {
         if constexpr (std::is_same_v<Real, float>) {
             return roundToInt(number(toFloat(x)...));
@@ -67,12 +68,12 @@ static StatusCode divideC(const T* pSrc, T val, T* pDst, int32_t len, int32_t sc
     }
     using V = Vector<T>;
     const double scale = scaleOf<T>(scaleFactor);
-    underLevelsRounding([&] {
+    withLevelsRounding([&] {
         if constexpr (targetLevel == levelMx && std::is_same_v<T, uint16_t>) {
             auto quotient = [&](f64x2 x) { return x * scale / double(val); };
             map([&](V x) { return calculate<double>(quotient, x); }, pDst, len, pSrc);
         } else {
-            const float ratio = float(scale) / val;
+            const float ratio = scale / val;
             auto quotient = [&](f32x4 x) { return x * ratio; };
             map([&](V x) { return calculate<float>(quotient, x); }, pDst, len, pSrc);
         }
@@ -105,7 +106,7 @@ static bool divideElements(const T* divisors, const T* dividends, T* dst, size_t
 template <class T>
 static bool floatsSuffice(int32_t scaleFactor) {
     if (targetLevel == levelMx && sizeof(T) == 2) {
-        return std::is_signed_v<T>; // what its way of rounding goes with
+        return std::is_signed_v<T>; // its way of rounding asks for the one or the other
     }
     // A float tells a quotient from the nearest half while the scaled dividend has no more than 23 bits.
     constexpr int digits = std::numeric_limits<T>::digits;
@@ -119,7 +120,7 @@ static StatusCode divide(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, i
     }
     const double scale = scaleOf<T>(scaleFactor);
     bool zeros;
-    underLevelsRounding([&] {
+    withLevelsRounding([&] {
         zeros = floatsSuffice<T>(scaleFactor) ? divideElements(pSrc1, pSrc2, pDst, len, float(scale))
                                               : divideElements(pSrc1, pSrc2, pDst, len, scale);
     });

@@ -1,7 +1,8 @@
-// Sums are specified to the last bit, so the order of the additions is too: the compiler may only add in
-// parallel what stands in lanes here.
+// Sums are specified to the last bit, and with them the order of the additions.
 #include "core/checks.h"
 #include "simd/element.h"
+
+#include <algorithm>
 
 namespace zelto::LEVEL {
 
@@ -9,7 +10,7 @@ struct EvenOdd {
     double even, odd; // the sums of every other element
 };
 
-// Every lane adds up one element of `lanes` in its own type. The first lane starts with `first`.
+// Each lane adds up every lanes-th element. The first one starts with `first`.
 template <class Lane, int lanes>
 static EvenOdd sumInLanes(const Element<float>* x, int64_t len, Lane first = 0) {
     Lane sums[lanes] = {first};
@@ -35,22 +36,21 @@ static EvenOdd sumInLanes(const Element<float>* x, int64_t len, Lane first = 0) 
     return {sums[0] + sums[2], sums[1] + sums[3]};
 }
 
-// Exact to the float but for the rarest sums.
 static double sumInDoubles(const Element<float>* x, int64_t len) {
     const bool ahead = reinterpret_cast<uintptr_t>(x) & 4;
     const EvenOdd sums = sumInLanes<double, 8>(x + ahead, len - ahead, ahead ? x[0] : 0.0);
     return sums.even + sums.odd;
 }
 
-// Faster: in floats, whose errors the doubles between blocks keep small.
+// Floats are faster. Doubles between the blocks keep their errors from growing with the length.
 static double sumInBlocks(const Element<float>* x, int64_t len) {
     constexpr int64_t blockLength = 32768;
     EvenOdd sums = {};
     for (; len > 0 && reinterpret_cast<uintptr_t>(x) & 12; --len) {
         sums.even += *x++;
     }
-    for (; len > 0; x += blockLength, len -= blockLength) {
-        const EvenOdd block = sumInLanes<float, 16>(x, len < blockLength ? len : blockLength);
+    for (int64_t i = 0; i < len; i += blockLength) {
+        const EvenOdd block = sumInLanes<float, 16>(x + i, std::min(len - i, blockLength));
         sums.even += block.even;
         sums.odd += block.odd;
     }
