@@ -8,9 +8,3 @@ CALL(veksDiv_16u_Sfs, w.second16u, w.src16u, w.dst16u, w.len, -2);
 CALL(veksDiv_16s_Sfs, w.second16s, w.src16s, w.dst16s, w.len, -2);
 CALL(veksDiv_32s_Sfs, w.second32s, w.src32s, w.dst32s, w.len, -2);
 CALL(veksDiv_16s_Sfs, w.second16s, w.src16s, w.dst16s, w.len, -12).as("doubles");
-
-CALL(veksAbs_16s_I, w.dst16s, w.len);
-CALL(veksAbs_32s_I, w.dst32s, w.len);
-CALL(veksSum_32f, w.src32f, w.len, w.dst32f, 0);
-CALL(veksSum_32f, w.src32f, w.len, w.dst32f, 1).as("hint");
-CALL(veksThreshold_32f_I, w.dst32f, w.len, 100, 0);
