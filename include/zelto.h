@@ -79,6 +79,10 @@ typedef struct RegionRect {
     int32_t x, y, width, height;
 } RegionRect;
 
+/* How floats become integers. Any other value rounds to nearest, halves away from zero. */
+typedef int32_t RoundingMode;
+enum { roundTowardZero = 0, roundNearestEven = 1 /* halves become the even neighbour */ };
+
 /* Which build of the library is running, and for which processor level. */
 typedef struct LibVersionRecord {
     int32_t major, minor, majorBuild, build;
@@ -225,7 +229,79 @@ VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level,
 
 /* ---- Images: type conversion --------------------------------------------------------------------------- */
 
+/* Each element becomes one of the destination's type. The images mustn't overlap. */
+
+/* To types that hold every value of the source's. vekiConvert_16u32s_C1R takes any step: 0 repeats a row, a
+ * negative one leads upward. */
+VEK_API StatusCode vekiConvert_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u16s_C4R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32s_C1R(const uint8_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_C4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_AC4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_C1R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_C4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_AC4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                           RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u32f_C1R(const uint16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+
+/* To types that don't: elements beyond their range become their least or greatest value. */
+VEK_API StatusCode vekiConvert_16s8u_C1R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s8u_C4R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+
+/* The same from floats, rounded as roundMode says. What a float that is no number becomes depends on the
+ * processor level: 0 or the greatest value. */
+VEK_API StatusCode vekiConvert_32f8u_C1R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f8u_C4R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f16s_C4R(const float* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                          RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f16u_C1R(const float* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                          RegionSize roiSize, RoundingMode roundMode);
+
 /* ---- Images: channels ---------------------------------------------------------------------------------- */
+
+/* These functions take any step: 0 repeats a row, a negative one leads upward. The images mustn't overlap. */
+
+/* One channel to one of four, or from one of four: the pointer to the image of four channels picks it, by the
+ * address of that channel in the first pixel. The other three are left alone, so that several threads may
+ * each fill a channel of one image. */
+VEK_API StatusCode vekiCopy_8u_C1C4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize);
+VEK_API StatusCode vekiCopy_16s_C1C4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+VEK_API StatusCode vekiCopy_8u_C4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize);
+VEK_API StatusCode vekiCopy_16s_C4C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+
+/* Three channels to the first three of four; the alpha stays. */
+VEK_API StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+
+/* One channel to all three. */
+VEK_API StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                    RegionSize roiSize);
 
 /* ---- Images: colour models ----------------------------------------------------------------------------- */
 
