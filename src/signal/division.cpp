@@ -49,7 +49,7 @@ static V saturated(V q) {
 
 // op's results for the lanes as numbers of type Real, saturated and rounded.
 template <class Real, class Op, class V, class... Others>
-static V calculate(Op op, V v, Others... others) {
+[[gnu::always_inline]] inline V calculate(Op op, V v, Others... others) {
     auto number = [&](auto... x) { return saturated<LaneOf<V>>(op(x...)); };
     auto integer = [&](auto... x) {
         if constexpr (std::is_same_v<Real, float>) {
