@@ -103,13 +103,13 @@ TEST(Division, byConstant) {
 
 // 5 / 4 with the processor rounding up.
 template <class T>
-void expectCallersRounding(auto divide) {
+void expectCallersRounding(auto divide, int expected = currentLevel() == levelMx ? 1 : 2) {
     const T four = 4, five = 5;
     T result = 0;
     std::fesetround(FE_UPWARD);
     divide(&four, &five, &result);
     std::fesetround(FE_TONEAREST);
-    EXPECT_EQ(result, currentLevel() == levelMx ? 1 : 2);
+    EXPECT_EQ(result, expected);
 }
 
 TEST(Division, roundsAsTheCallerWishesAboveMx) {
@@ -121,6 +121,7 @@ TEST(Division, roundsAsTheCallerWishesAboveMx) {
         expectCallersRounding<uint8_t>([](auto d, auto x, auto dst) { veksDivC_8u_Sfs(x, *d, dst, 1, 0); });
         expectCallersRounding<uint16_t>([](auto d, auto x, auto dst) { veksDivC_16u_Sfs(x, *d, dst, 1, 0); });
         expectCallersRounding<int16_t>([](auto d, auto x, auto dst) { veksDivC_16s_Sfs(x, *d, dst, 1, 0); });
+        expectCallersRounding<uint16_t>([](auto, auto x, auto dst) { veksDivC_16u_Sfs(x, 1, dst, 1, 2); }, 1);
     });
 }
 

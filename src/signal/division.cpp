@@ -8,13 +8,15 @@
 
 namespace zelto::LEVEL {
 
-// The current rounding mode holds, except at level mx, which always rounds to nearest.
+// Levels above mx round as the caller's thread does, mx always to nearest.
+constexpr bool callersRounding = targetLevel > levelMx;
+
 template <class Work>
-static void withLevelsRounding(Work work) {
-    if constexpr (targetLevel == levelMx) {
-        withRounding(roundNearestEven, work);
-    } else {
+static void withRoundingOf(bool caller, Work work) {
+    if (caller) {
         work();
+    } else {
+        withRounding(roundNearestEven, work);
     }
 }
 
@@ -68,7 +70,8 @@ static StatusCode divideC(const T* pSrc, T val, T* pDst, int32_t len, int32_t sc
     }
     using V = Vector<T>;
     const double scale = scaleOf<T>(scaleFactor);
-    withLevelsRounding([&] {
+    const bool likeMultiplication = std::is_same_v<T, uint16_t> && val == 1; // which rounds to nearest
+    withRoundingOf(callersRounding && !likeMultiplication, [&] {
         if constexpr (targetLevel == levelMx && std::is_same_v<T, uint16_t>) {
             auto quotient = [&](f64x2 x) { return x * scale / double(val); };
             map([&](V x) { return calculate<double>(quotient, x); }, pDst, len, pSrc);
@@ -120,7 +123,7 @@ static StatusCode divide(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, i
     }
     const double scale = scaleOf<T>(scaleFactor);
     bool zeros;
-    withLevelsRounding([&] {
+    withRoundingOf(callersRounding, [&] {
         zeros = floatsSuffice<T>(scaleFactor) ? divideElements(pSrc1, pSrc2, pDst, len, float(scale))
                                               : divideElements(pSrc1, pSrc2, pDst, len, scale);
     });
