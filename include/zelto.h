@@ -185,7 +185,44 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Vectors: divide ----------------------------------------------------------------------------------- */
 
+/* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], scaled, rounded and saturated. The first vector
+ * of two holds the divisors. Halves go to the even neighbour: 5 / 2 gives 2 and 7 / 2 gives 4. The last bits
+ * of the reciprocal of val decide about quotients next to a half, and levels may round them differently.
+ *
+ * A val of 0 is vekStsDivByZeroErr. A zero among the divisors gives the largest value of the type for a
+ * positive element, the smallest for a negative one and 0 for 0; then the whole vector is done all the same
+ * and vekStsDivByZero returned.
+ *
+ * The current rounding mode of the processor holds, except at level mx. A source may be the destination. */
+VEK_API StatusCode veksDivC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksDivC_16s_Sfs(const int16_t* pSrc, int16_t val, int16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksDiv_8u_Sfs(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len,
+                                  int32_t scaleFactor);
+VEK_API StatusCode veksDiv_16u_Sfs(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDiv_16s_Sfs(const int16_t* pSrc1, const int16_t* pSrc2, int16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDiv_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+
 /* ---- Vectors: absolute value, sum and threshold -------------------------------------------------------- */
+
+/* The absolute value, in place. The smallest value, which has none, becomes the largest. */
+VEK_API StatusCode veksAbs_16s_I(int16_t* pSrcDst, int32_t len);
+VEK_API StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len);
+
+/* *pSum = the sum of the vector. With hint 1 it is added up in floats, which is faster and less exact, with
+ * any other in doubles. The last bits also depend on the level and on the vector's address. */
+VEK_API StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint);
+
+/* Raises elements below level to it (relOp 0) or lowers those above (relOp 4), in place; vekStsBadArgErr for
+ * any other relOp. An element becomes level, too, when either is no number; at processor level mx it stays.
+ */
+VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp);
 
 /* All functions on images return vekStsNullPtrErr for a null pointer, vekStsSizeErr for a region without
  * pixels and vekStsStepErr for a step below 1, unless they say otherwise. */
