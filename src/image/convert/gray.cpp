@@ -3,26 +3,24 @@
 
 namespace zelto::LEVEL {
 
-// The gray of four pixels, 0.299 R + 0.587 G + 0.114 B, weighed in 4096ths. The quicker sum drops what each
+// The gray of eight pixels, in the lower half: 0.299 R + 0.587 G + 0.114 B, weighed in 4096ths. The quicker sum drops what each
 // product has below a 16th.
 template <bool exact>
-[[gnu::always_inline]] static inline i32x4 grayOfFour(u16x8 pixels) {
+[[gnu::always_inline]] static inline u8x16 grayOfEight(const uint8_t* pixels) {
     const u16x8 redBlue = {1225, 467, 1225, 467, 1225, 467, 1225, 467},
                 green = {2404, 0, 2404, 0, 2404, 0, 2404, 0};
-    if (exact) {
-        return (mulAddPairs(i16x8(pixels & 0xFF), i16x8(redBlue)) +
-                mulAddPairs(i16x8(pixels >> 8), i16x8(green)) + 256) >>
-               12;
+    auto weighed = [&](u16x8 four) {
+        if (exact) {
+            return (mulAddPairs(i16x8(four & 0xFF), i16x8(redBlue)) +
+                    mulAddPairs(i16x8(four >> 8), i16x8(green)) + 256) >> 12;
+        }
+        const u16x8 sixteenths = mulHigh(four << 8, redBlue) + mulHigh(four & 0xFF00, green);
+        return mulAddPairs(i16x8(sixteenths), broadcast<i16x8>(1));
+    };
+    i16x8 gray = pack<i16x8>(weighed(load<u16x8>(pixels)), weighed(load<u16x8>(pixels + 16)));
+    if (!exact) {
+        gray = (gray + 8) >> 4;
     }
-    const u16x8 sixteenths = mulHigh(pixels << 8, redBlue) + mulHigh(pixels & 0xFF00, green);
-    return (mulAddPairs(i16x8(sixteenths), broadcast<i16x8>(1)) + 8) >> 4;
-}
-
-// In the lower half of the vector.
-template <bool exact>
-[[gnu::always_inline]] static inline u8x16 grayOfEight(const uint8_t* pixels) {
-    const i16x8 gray = pack<i16x8>(grayOfFour<exact>(load<u16x8>(pixels)),
-                                   grayOfFour<exact>(load<u16x8>(pixels + 16)));
     return pack<u8x16>(gray, gray);
 }
 
@@ -35,6 +33,7 @@ StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t
         const uint8_t* src = rowAt(pSrc, srcStep, y);
         uint8_t* dst = rowAt(pDst, dstStep, y);
         int64_t left = roiSize.width;
+#pragma GCC unroll 4
         for (; left >= 8; left -= 8, src += 32, dst += 8) {
             store(dst, u64x2(grayOfEight<targetLevel == levelMx>(src))[0]);
         }
