@@ -1,5 +1,7 @@
 #include "frame.h"
 
+#include <cfenv>
+
 using namespace zelto;
 
 namespace {
@@ -22,7 +24,7 @@ T element(float value, Rounding rounding) {
                         : rounding == nearlyHalfUp ? std::trunc(value + 0.49999f)
                         : rounding == down         ? std::trunc(value)
                                                    : std::nearbyint(value);
-    return T(whole + least<T>);
+    return T(std::min(whole, full<T>) + least<T>);
 }
 
 // Sets pixels to model(a, b, c, in a group of four): numbers counted from the least element.
@@ -56,10 +58,10 @@ std::array<T, 3> hlsOf(float r, float g, float b, bool inGroup) {
         h = h < 0 ? 360 + h : h;
     }
     h = isFloat<T> || level == levelMx ? h * full<T> / 360 : h * (full<T> / 360);
-    const Rounding rounding = level == levelMx                    ? halfUp
-                              : level <= levelU8                  ? down
+    const Rounding rounding = level == levelMx                         ? halfUp
+                              : level <= levelU8                       ? down
                               : std::is_same_v<T, int16_t> && !inGroup ? down
-                                                                  : nearest;
+                                                                       : nearest;
     return {element<T>(h, rounding), element<T>(l, rounding), element<T>(s * full<T>, rounding)};
 }
 
@@ -108,11 +110,7 @@ std::array<T, 3> rgbOf(float h, float l, float s, bool inGroup) {
                                          : (d * x) * (1 / 60.f));
     };
     auto channel = [&](float x) {
-        const float value = s == 0    ? l
-                            : x < 60  ? ramp(x)
-                            : x < 180 ? m2
-                            : x < 240 ? ramp(240 - x)
-                                      : m1;
+        const float value = s == 0 ? l : x < 60 ? ramp(x) : x < 180 ? m2 : x < 240 ? ramp(240 - x) : m1;
         return element<T>(value * full<T>, order.rounding);
     };
     const float red = h + 120, blue = h - 120;
@@ -126,6 +124,15 @@ std::vector<float> floatColours() {
         values[i] = i % 64 ? float(i * i % 97 % 49) / 48 : std::abs(values[i]);
     }
     return values;
+}
+
+TEST(ColourModels, rgbToGray) {
+    expectImage<uint8_t>(
+        {.layout = AC4, .dstLayout = C1}, vekiRGBToGray_8u_AC4C1R, [](auto src, int x, int y, int) {
+            const int r = 1225 * src(x, y, 0), g = 2404 * src(x, y, 1), b = 467 * src(x, y, 2);
+            const bool exact = currentLevel() == levelMx || x >= src.size.width / 8 * 8;
+            return exact ? (r + g + b + 256) >> 12 : ((r >> 8) + (g >> 8) + (b >> 8) + 8) >> 4;
+        });
 }
 
 TEST(ColourModels, rgbToHls) {
@@ -144,6 +151,69 @@ TEST(ColourModels, hlsToRgb) {
         expectImage<float>({.layout = AC4, .oddSteps = OddSteps::roundedDown, .values = values},
                            vekiHLSToRGB_32f_AC4R, eachPixel<float>(rgbOf<float>));
     }
+}
+
+// White doesn't become black.
+TEST(ColourModels, roundingUpStaysInRange) {
+    std::fesetround(FE_UPWARD);
+    expectImage<uint8_t>({.layout = AC4}, vekiHLSToRGB_8u_AC4R, eachPixel<uint8_t>(rgbOf<uint8_t>));
+    std::fesetround(FE_TONEAREST);
+}
+
+// What a row of five equal pixels becomes at mx, at m7 and u8, and at y8 and e9: in the group of four, and in
+// the last pixel.
+template <class T>
+void expectColours(StatusCode (*function)(const T*, int32_t, T*, int32_t, RegionSize),
+                   std::array<T, 3> colour, std::array<const char*, 3> expected) {
+    T src[20];
+    for (int i = 0; i < 20; ++i) {
+        src[i] = i % 4 < 3 ? colour[i % 4] : T(7);
+    }
+    forEachLevel([&] {
+        T dst[20] = {};
+        EXPECT_EQ(function(src, sizeof src, dst, sizeof dst, {5, 1}), vekStsNoErr);
+        std::ostringstream got;
+        got << +dst[0] << ' ' << +dst[1] << ' ' << +dst[2] << ", " << +dst[16] << ' ' << +dst[17] << ' '
+            << +dst[18];
+        EXPECT_EQ(got.str(), expected[currentLevel() == levelMx ? 0 : currentLevel() <= levelU8 ? 1 : 2]);
+    });
+}
+
+TEST(ColourModels, knownColours) {
+    expectColours<uint8_t>(
+        vekiRGBToHLS_8u_AC4R, {20, 200, 120},
+        {"109 110 209, 109 110 209", "108 110 208, 108 110 208", "109 110 209, 109 110 209"});
+    expectColours<int16_t>(vekiRGBToHLS_16s_AC4R, {100, -200, 300},
+                           {"17476 50 -32267, 17476 50 -32267", "17475 50 -32268, 17475 50 -32268",
+                            "17476 50 -32267, 17475 50 -32268"});
+    expectColours<float>(vekiRGBToHLS_32f_AC4R, {1, 0, 0.5f},
+                         {"0.916667 0.5 1, 0.916667 0.5 1", "0.916667 0.5 1, 0.916667 0.5 1",
+                          "0.916667 0.5 1, 0.916667 0.5 1"});
+    expectColours<uint8_t>(vekiHLSToRGB_8u_AC4R, {0, 128, 255},
+                           {"255 1 1, 255 1 1", "254 1 1, 254 1 1", "255 1 1, 254 1 1"});
+    expectColours<int16_t>(vekiHLSToRGB_16s_AC4R, {32767, 0, 32767},
+                           {"32767 -32767 -32767, 32767 -32767 -32767",
+                            "32767 -32768 -32768, 32767 -32767 -32767",
+                            "32767 -32767 -32767, 32767 -32767 -32767"});
+    expectColours<float>(vekiHLSToRGB_32f_AC4R, {-0.1f, 0.5f, 1},
+                         {"1 -0.6 0.6, 1 -0.6 0.6", "1 -0.6 0.6, 1 -0.6 0.6", "1 -0.6 0.6, 1 -0.6 0.6"});
+}
+
+// Steps are rounded down to whole elements: 1 byte to none, 7 bytes upwards to 8.
+TEST(ColourModels, followsAnyStep) {
+    const int16_t grey[4] = {5, 5, 5, 5};
+    int16_t dst[3][4] = {};
+    EXPECT_EQ(vekiRGBToHLS_16s_AC4R(grey, 1, dst[2], -7, {1, 3}), vekStsNoErr);
+    for (const auto& row : dst) {
+        EXPECT_EQ(std::vector(row, row + 4), (std::vector<int16_t>{-32768, 5, -32768, 0}));
+    }
+}
+
+TEST(ColourModels, checksArguments) {
+    expectErrors(vekiRGBToGray_8u_AC4C1R, {{vekStsNullPtrErr, anySrc, 4, nullptr, 1, {0, 1}},
+                                           {vekStsSizeErr, anySrc, 4, anyDst, 1, {1, 0}}});
+    expectErrors(vekiHLSToRGB_32f_AC4R, {{vekStsNullPtrErr, nullptr, 16, anyDst, 16, {0, 1}},
+                                         {vekStsSizeErr, anySrc, 16, anyDst, 16, {0, 1}}});
 }
 
 } // namespace

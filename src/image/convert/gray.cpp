@@ -3,8 +3,8 @@
 
 namespace zelto::LEVEL {
 
-// The gray of eight pixels, in the lower half: 0.299 R + 0.587 G + 0.114 B, weighed in 4096ths. The quicker sum drops what each
-// product has below a 16th.
+// The gray of eight pixels, in the lower half: 0.299 R + 0.587 G + 0.114 B, weighed in 4096ths. The quicker
+// sum drops what each product has below a 16th.
 template <bool exact>
 [[gnu::always_inline]] static inline u8x16 grayOfEight(const uint8_t* pixels) {
     const u16x8 redBlue = {1225, 467, 1225, 467, 1225, 467, 1225, 467},
@@ -12,7 +12,8 @@ template <bool exact>
     auto weighed = [&](u16x8 four) {
         if (exact) {
             return (mulAddPairs(i16x8(four & 0xFF), i16x8(redBlue)) +
-                    mulAddPairs(i16x8(four >> 8), i16x8(green)) + 256) >> 12;
+                    mulAddPairs(i16x8(four >> 8), i16x8(green)) + 256) >>
+                   12;
         }
         const u16x8 sixteenths = mulHigh(four << 8, redBlue) + mulHigh(four & 0xFF00, green);
         return mulAddPairs(i16x8(sixteenths), broadcast<i16x8>(1));
