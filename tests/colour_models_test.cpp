@@ -160,11 +160,11 @@ TEST(ColourModels, roundingUpStaysInRange) {
     std::fesetround(FE_TONEAREST);
 }
 
-// What a row of five equal pixels becomes at mx, at m7 and u8, and at y8 and e9: in the group of four, and in
-// the last pixel.
+// What a row of five equal pixels becomes: those in the group of four, and the last. Levels may differ: mx,
+// m7 and u8, y8 and e9.
 template <class T>
 void expectColours(StatusCode (*function)(const T*, int32_t, T*, int32_t, RegionSize),
-                   std::array<T, 3> colour, std::array<const char*, 3> expected) {
+                   std::array<T, 3> colour, std::array<std::string, 3> expected) {
     T src[20];
     for (int i = 0; i < 20; ++i) {
         src[i] = i % 4 < 3 ? colour[i % 4] : T(7);
@@ -175,7 +175,7 @@ void expectColours(StatusCode (*function)(const T*, int32_t, T*, int32_t, Region
         std::ostringstream got;
         got << +dst[0] << ' ' << +dst[1] << ' ' << +dst[2] << ", " << +dst[16] << ' ' << +dst[17] << ' '
             << +dst[18];
-        EXPECT_EQ(got.str(), expected[currentLevel() == levelMx ? 0 : currentLevel() <= levelU8 ? 1 : 2]);
+        EXPECT_EQ(got.str(), expected[(currentLevel() + 1) / 2]);
     });
 }
 
@@ -186,17 +186,21 @@ TEST(ColourModels, knownColours) {
     expectColours<int16_t>(vekiRGBToHLS_16s_AC4R, {100, -200, 300},
                            {"17476 50 -32267, 17476 50 -32267", "17475 50 -32268, 17475 50 -32268",
                             "17476 50 -32267, 17475 50 -32268"});
-    expectColours<float>(vekiRGBToHLS_32f_AC4R, {1, 0, 0.5f},
-                         {"0.916667 0.5 1, 0.916667 0.5 1", "0.916667 0.5 1, 0.916667 0.5 1",
-                          "0.916667 0.5 1, 0.916667 0.5 1"});
     expectColours<uint8_t>(vekiHLSToRGB_8u_AC4R, {0, 128, 255},
                            {"255 1 1, 255 1 1", "254 1 1, 254 1 1", "255 1 1, 254 1 1"});
     expectColours<int16_t>(vekiHLSToRGB_16s_AC4R, {32767, 0, 32767},
                            {"32767 -32767 -32767, 32767 -32767 -32767",
                             "32767 -32768 -32768, 32767 -32767 -32767",
                             "32767 -32767 -32767, 32767 -32767 -32767"});
-    expectColours<float>(vekiHLSToRGB_32f_AC4R, {-0.1f, 0.5f, 1},
-                         {"1 -0.6 0.6, 1 -0.6 0.6", "1 -0.6 0.6, 1 -0.6 0.6", "1 -0.6 0.6, 1 -0.6 0.6"});
+
+    auto expectFloats = [](auto function, std::array<float, 3> colour, std::string expected) {
+        const std::string both = expected + ", " + expected;
+        expectColours<float>(function, colour, {both, both, both});
+    };
+    expectFloats(vekiRGBToHLS_32f_AC4R, {1, 0, 0.5f}, "0.916667 0.5 1");
+    expectFloats(vekiRGBToHLS_32f_AC4R, {0.5f, 0.5000001f, 0.5f}, "0 0.5 0"); // as good as grey
+    expectFloats(vekiHLSToRGB_32f_AC4R, {-0.1f, 0.5f, 1}, "1 -0.6 0.6");
+    expectFloats(vekiHLSToRGB_32f_AC4R, {0, INFINITY, 0}, "inf inf inf");
 }
 
 // Steps are rounded down to whole elements: 1 byte to none, 7 bytes upwards to 8.
