@@ -192,7 +192,9 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Images: colour models ----------------------------------------------------------------------------- */
 
-/* From four channels to one: 0.299 R + 0.587 G + 0.114 B. Any steps are followed, 0 and negative ones too. */
+/* From four channels to one: 0.299 R + 0.587 G + 0.114 B. Any steps are followed, 0 and negative ones too.
+ * The result may differ by one between processor levels, and between the last pixels of a row and the others.
+ */
 VEK_API StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                            int32_t dstStep, RegionSize roiSize);
 

@@ -3,8 +3,8 @@
 
 namespace zelto::LEVEL {
 
-// The gray of eight pixels, in the lower half: 0.299 R + 0.587 G + 0.114 B, weighed in 4096ths. The quicker
-// sum drops what each product has below a 16th.
+// The gray of eight pixels, in the lower half of the vector. The weights are 4096ths; the quicker sum drops
+// what each product has below a 16th.
 template <bool exact>
 [[gnu::always_inline]] static inline u8x16 grayOfEight(const uint8_t* pixels) {
     const u16x8 redBlue = {1225, 467, 1225, 467, 1225, 467, 1225, 467},
@@ -34,7 +34,6 @@ StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t
         const uint8_t* src = rowAt(pSrc, srcStep, y);
         uint8_t* dst = rowAt(pDst, dstStep, y);
         int64_t left = roiSize.width;
-#pragma GCC unroll 4
         for (; left >= 8; left -= 8, src += 32, dst += 8) {
             store(dst, u64x2(grayOfEight<targetLevel == levelMx>(src))[0]);
         }

@@ -10,11 +10,14 @@ struct Channels {
     FloatVector first, second, third;
 };
 
+template <class T>
+constexpr bool isFloat = std::is_floating_point_v<T>;
+
 // A channel at full strength.
 template <class T>
-constexpr float full = sizeof(T) == 1   ? 255
-                       : sizeof(T) == 2 ? 65535
-                                        : 1;
+constexpr float full = isFloat<T>       ? 1
+                       : sizeof(T) == 1 ? 255
+                                        : 65535;
 
 // ---- Pixels in memory ----
 
@@ -61,7 +64,7 @@ struct Pair {
     return {ac.a, unzip(low.b, high.b).a, ac.b};
 }
 
-enum Rounding { halfUp, nearlyHalfUp, truncating, callersMode };
+enum Rounding { halfUp, nearlyHalfUp, down, callersMode };
 
 template <Rounding rounding>
 [[gnu::always_inline]] static inline IntVector toInteger(FloatVector v) {
@@ -97,10 +100,11 @@ template <Rounding>
     store(p + 3 * floatLanes, high.b);
 }
 
+// Copies everything but alpha.
 template <class T>
 [[gnu::always_inline]] static inline void copyColours(const T* src, T* dst, int count) {
     if (sizeof(T) == 1 && targetLevel != levelMx && count == floatLanes) {
-        // Writing alpha with its own value is quicker than going round it.
+        // It is quicker to write alpha with its own value than to go round it.
         store(dst, (load<IntVector>(src) & 0xFFFFFF) | (load<IntVector>(dst) & ~0xFFFFFF));
         return;
     }
@@ -148,8 +152,8 @@ static StatusCode convertPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t
 
 // ---- Colours ----
 
-// The levels agree about a colour but not about the last bit. Each has its own rounding and its own order of
-// operations, which hosts compare pictures by.
+// The levels agree about a colour except for its last bit: each has its own rounding and order of operations,
+// and hosts have pictures to compare with.
 
 template <class T>
 [[gnu::always_inline]] static inline Channels hlsOf(Channels rgb) {
@@ -161,10 +165,11 @@ template <class T>
     FloatVector hue = isRed ? g - b : isGreen ? b - r : r - g;
     hue = hue * 60 / spread + (isRed ? 0 : isGreen ? 120.f : 240.f);
     hue = hue < 0 ? hue + 360 : hue;
-    hue = targetLevel == levelMx || full<T> == 1 ? hue * full<T> / 360 : hue * (full<T> / 360);
+    hue = targetLevel == levelMx || isFloat<T> ? hue * full<T> / 360 : hue * (full<T> / 360);
     const FloatVector saturation = spread / min(sum, 2 * full<T> - sum) * full<T>;
 
-    const auto isColoured = spread > (full<T> == 1 ? 0x1p-23f : 0);
+    // What grey pixels got from dividing by nothing is dropped.
+    const auto isColoured = spread > (isFloat<T> ? 0x1p-23f : 0);
     return {isColoured ? hue : 0, sum * 0.5f, isColoured ? saturation : 0};
 }
 
@@ -172,8 +177,8 @@ template <class T>
 static StatusCode rgbToHls(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize) {
     return convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
         constexpr Rounding rounding = targetLevel == levelMx                   ? halfUp
-                                      : targetLevel <= levelU8                 ? truncating
-                                      : std::is_same_v<T, int16_t> && !inGroup ? truncating
+                                      : targetLevel <= levelU8                 ? down
+                                      : std::is_same_v<T, int16_t> && !inGroup ? down
                                                                                : callersMode;
         storePixels<rounding>(dst, hlsOf<T>(loadPixels(src)));
     });
@@ -205,7 +210,7 @@ template <class T, Arithmetic arithmetic>
         FloatVector value = hue < 240 ? slope : least;
         value = hue < 180 ? most : value;
         value = hue < 60 ? slope : value;
-        if (full<T> == 1) {
+        if (isFloat<T>) {
             return s == 0 ? l : value; // however far outside 0 to 1
         }
         return min(value * full<T>, broadcast<FloatVector>(full<T>)); // a caller's mode may round up
@@ -224,17 +229,13 @@ constexpr RgbRule rgbRule(bool inGroup) {
     if (targetLevel == levelMx) {
         return {dividing, halfUp};
     }
-    constexpr bool old = targetLevel <= levelU8;
-    if (sizeof(T) == 1) {
-        return old       ? RgbRule{slopeFirst, truncating}
-               : inGroup ? RgbRule{slopeLast, callersMode}
-                         : RgbRule{dividing, truncating};
-    }
-    if (sizeof(T) == 2) {
-        return old ? inGroup ? RgbRule{slopeFirst, truncating} : RgbRule{dividing, nearlyHalfUp}
-                   : RgbRule{inGroup ? slopeLast : slopeFirst, callersMode};
-    }
-    return {inGroup ? slopeFirst : dividing, truncating};
+    // At m7 and u8, then from y8 on: pixels in groups of four, and the last ones.
+    constexpr RgbRule rules[3][4] = {
+        {{slopeFirst, down}, {slopeFirst, down}, {slopeLast, callersMode}, {dividing, down}},
+        {{slopeFirst, down}, {dividing, nearlyHalfUp}, {slopeLast, callersMode}, {slopeFirst, callersMode}},
+        {{slopeFirst, {}}, {dividing, {}}, {slopeFirst, {}}, {dividing, {}}}, // floats aren't rounded
+    };
+    return rules[sizeof(T) / 2][(targetLevel >= levelY8 ? 2 : 0) + !inGroup];
 }
 
 template <class T>
