@@ -79,6 +79,10 @@ typedef struct RegionRect {
     int32_t x, y, width, height;
 } RegionRect;
 
+/* How floats become integers. Any other value rounds to nearest, halves away from zero. */
+typedef int32_t RoundingMode;
+enum { roundTowardZero = 0, roundNearestEven = 1 /* halves become the even neighbour */ };
+
 /* Which build of the library is running, and for which processor level. */
 typedef struct LibVersionRecord {
     int32_t major, minor, majorBuild, build;
@@ -188,7 +192,79 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Images: type conversion --------------------------------------------------------------------------- */
 
+/* Each element becomes one of the destination's type. The images mustn't overlap. */
+
+/* To types that hold every value of the source's. vekiConvert_16u32s_C1R takes any step: 0 repeats a row, a
+ * negative one leads upward. */
+VEK_API StatusCode vekiConvert_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u16s_C4R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32s_C1R(const uint8_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_C4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_AC4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_C1R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_C4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_AC4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                           RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u32f_C1R(const uint16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+
+/* To types that don't: elements beyond their range become their least or greatest value. */
+VEK_API StatusCode vekiConvert_16s8u_C1R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s8u_C4R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+
+/* The same from floats, rounded as roundMode says. What a float that is no number becomes depends on the
+ * processor level: 0 or the greatest value. */
+VEK_API StatusCode vekiConvert_32f8u_C1R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f8u_C4R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f16s_C4R(const float* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                          RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f16u_C1R(const float* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                          RegionSize roiSize, RoundingMode roundMode);
+
 /* ---- Images: channels ---------------------------------------------------------------------------------- */
+
+/* These functions take any step: 0 repeats a row, a negative one leads upward. The images mustn't overlap. */
+
+/* One channel to one of four, or from one of four: the pointer to the image of four channels picks it, by the
+ * address of that channel in the first pixel. The other three are left alone, so that several threads may
+ * each fill a channel of one image. */
+VEK_API StatusCode vekiCopy_8u_C1C4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize);
+VEK_API StatusCode vekiCopy_16s_C1C4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+VEK_API StatusCode vekiCopy_8u_C4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize);
+VEK_API StatusCode vekiCopy_16s_C4C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+
+/* Three channels to the first three of four; the alpha stays. */
+VEK_API StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+
+/* One channel to all three. */
+VEK_API StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                    RegionSize roiSize);
 
 /* ---- Images: colour models ----------------------------------------------------------------------------- */
 
@@ -258,7 +334,86 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
 
 /* ---- Images: lookup tables ----------------------------------------------------------------------------- */
 
+/* Maps pixels through intervals between levels, given in any order and as any numbers:
+ *   LUT         a pixel v with pLevels[k] <= v < pLevels[k+1] becomes pValues[k]
+ *   LUT_Linear  it becomes the value at v of the line from pValues[k] at pLevels[k] to pValues[k+1] at
+ *               pLevels[k+1], rounded
+ * for k from 0 to nLevels - 2. Results are limited to what a pixel can hold. Where intervals overlap, the
+ * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes three
+ * arrays of values, three of levels and their three lengths, for a colour channel each. The source may be the
+ * destination. With levels that fall, vekiLUT_16u_C1R may choose other intervals in regions of up to 6400
+ * pixels.
+ *
+ * Fewer than two levels return vekStsLUTNofLevelsErr. The 16u functions return vekStsMemAllocErr when there
+ * is no memory for a table. */
+VEK_API StatusCode vekiLUT_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                  int32_t nLevels);
+VEK_API StatusCode vekiLUT_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                   RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                   int32_t nLevels);
+VEK_API StatusCode vekiLUT_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                   RegionSize roiSize, const int32_t* const pValues[3],
+                                   const int32_t* const pLevels[3], const int32_t nLevels[3]);
+VEK_API StatusCode vekiLUT_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                    const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                    const int32_t nLevels[3]);
+VEK_API StatusCode vekiLUT_Linear_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                         int32_t nLevels);
+VEK_API StatusCode vekiLUT_Linear_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, const int32_t* pValues,
+                                          const int32_t* pLevels, int32_t nLevels);
+VEK_API StatusCode vekiLUT_Linear_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize,
+                                          const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                          const int32_t nLevels[3]);
+VEK_API StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                           const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                           const int32_t nLevels[3]);
+
 /* ---- Images: histogram, minimum and maximum, moments --------------------------------------------------- */
+
+/* pHist[k] = the number of pixels v with pLevels[k] <= v < pLevels[k+1], for k from 0 to nLevels - 2. The
+ * levels come in any order and as any numbers; intervals may overlap. AC4 takes three arrays of counts, three
+ * of levels and their three lengths, for a colour channel each.
+ *
+ * Fewer than two levels return vekStsHistoNofLevelsErr. The 16u function returns vekStsMemAllocErr when there
+ * is no memory for its counters. */
+VEK_API StatusCode vekiHistogramRange_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                             int32_t* pHist, const int32_t* pLevels, int32_t nLevels);
+VEK_API StatusCode vekiHistogramRange_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                              int32_t* const pHist[3], const int32_t* const pLevels[3],
+                                              const int32_t nLevels[3]);
+VEK_API StatusCode vekiHistogramRange_16u_C1R(const uint16_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                              int32_t* pHist, const int32_t* pLevels, int32_t nLevels);
+
+/* The smallest and the largest pixel; of AC4 images, those of the three colour channels. Any step will do,
+ * also 0 and negative ones. */
+VEK_API StatusCode vekiMinMax_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                                     uint8_t* pMax);
+VEK_API StatusCode vekiMinMax_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                      uint8_t pMin[3], uint8_t pMax[3]);
+
+/* The moments of one image at a time. Threads may read a state at once, but not while it is filled. */
+typedef struct MomentState MomentState;
+
+/* A new state, which vekiMomentFree_64f releases; vekStsMemAllocErr when there is no memory. The hint is of
+ * no consequence. */
+VEK_API StatusCode vekiMomentInitAlloc_64f(MomentState** ppState, uint32_t hint);
+VEK_API StatusCode vekiMomentFree_64f(MomentState* pState);
+
+/* Fills the state with the moments of a region, in place of those it had. Returns vekStsStrideErr when the
+ * step is shorter than a row. This function and those around it return vekStsContextMatchErr for what isn't a
+ * state. */
+VEK_API StatusCode vekiMoments64f_32f_C1R(const float* pSrc, int32_t srcStep, RegionSize roiSize,
+                                          MomentState* pState);
+
+/* *pValue = the sum of (x + roiOffset.x)^mOrd * (y + roiOffset.y)^nOrd * pixel(x, y) over the region, with x
+ * and y counted from its first pixel. Returns vekStsSizeErr for negative orders or a sum of them above 3, and
+ * vekStsChannelErr unless the state has been filled and channel is 0. */
+VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t mOrd, int32_t nOrd,
+                                            int32_t channel, RegionPoint roiOffset, double* pValue);
 
 /* ---- Images: box filter -------------------------------------------------------------------------------- */
 
