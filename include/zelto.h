@@ -305,6 +305,34 @@ VEK_API StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_
 
 /* ---- Images: colour models ----------------------------------------------------------------------------- */
 
+/* From four channels to one: 0.299 R + 0.587 G + 0.114 B. Any steps are followed, 0 and negative ones too.
+ * The result may differ by one between processor levels, and between the last pixels of a row and the others.
+ */
+VEK_API StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize);
+
+/* Red, green and blue to hue, lightness and saturation, and back.
+ *
+ * All of them go from 0 to 1 in 32f, from 0 to 255 in 8u and from -32768 to 32767 in 16s; a whole turn of the
+ * hue goes from red over green and blue to red. Colours without saturation have the hue 0. Floats outside 0
+ * to 1 are not clamped. Results may differ by one unit between processor levels, and between the last pixels
+ * of a row and the others.
+ *
+ * The destination may be the source. Any steps are followed, 0 and negative ones too, rounded down to whole
+ * elements. */
+VEK_API StatusCode vekiRGBToHLS_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiRGBToHLS_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiRGBToHLS_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiHLSToRGB_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiHLSToRGB_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiHLSToRGB_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+
 /* ---- Images: thresholds -------------------------------------------------------------------------------- */
 
 /* Elements greater than the threshold become value, in place. With four channels each of the first three has
