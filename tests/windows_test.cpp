@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cpuid.h>
 
 using namespace zelto;
 
@@ -41,6 +42,16 @@ static void atEveryLevel(auto test) {
     }
 }
 
+// While the upper halves of the AVX registers are in use, a caller's code for SSE runs several times slower.
+static bool leavesUpperHalvesInUse() {
+    uint32_t eax, ebx, ecx, edx;
+    if (!__get_cpuid_count(13, 1, &eax, &ebx, &ecx, &edx) || !(eax & 4)) {
+        return false; // the processor doesn't tell
+    }
+    asm volatile("xgetbv" : "=a"(eax), "=d"(edx) : "c"(1));
+    return eax & 4;
+}
+
 TEST(WindowsLibrary, computesTheSameBytes) {
     ASSERT_FALSE(calls().empty());
     atEveryLevel([] {
@@ -49,7 +60,9 @@ TEST(WindowsLibrary, computesTheSameBytes) {
             const auto compare = [&](const Call& step) {
                 SCOPED_TRACE(testing::Message()
                              << step.name << ' ' << call.variant << " at level " << gDispatchLevel);
-                EXPECT_EQ(step.run(there, windows().exports.at(step.name).entry), step.run(here));
+                const int status = step.run(here);
+                EXPECT_FALSE(leavesUpperHalvesInUse());
+                EXPECT_EQ(step.run(there, windows().exports.at(step.name).entry), status);
                 EXPECT_TRUE(std::ranges::equal(there.bytes(), here.bytes()));
             };
             std::ranges::for_each(call.setUp, compare);
