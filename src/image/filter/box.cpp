@@ -268,7 +268,7 @@ template <int channels, class T>
 static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float reciprocal) {
     // From this column on halves, and what is nearly one, go up. Before it the caller's rounding mode
     // decides.
-    const int64_t halvesUp = std::is_signed_v<T>      ? region.width
+    const int64_t halvesUp = std::is_signed_v<T>      ? INT64_MAX
                              : targetLevel == levelMx ? 0
                                                       : (region.width - 1) / 4 * 4;
     auto meansOfFour = [=](f32x4 sums, int64_t x) {

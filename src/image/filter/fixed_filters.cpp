@@ -209,9 +209,9 @@ template <class V>
     storePart(p, v, int(count));
 }
 
-// Calls block(i, load, store) for each vector of n elements. The last one may overlap the one before it.
+// Calls block(i, load, store) for vectors that cover n elements. The last one may overlap the one before it.
 template <class V, class Block>
-[[gnu::always_inline]] static inline void forEachVector(int64_t n, Block block) {
+[[gnu::always_inline]] static inline void coverWithVectors(int64_t n, Block block) {
     constexpr int lanes = lanesOf<V>;
     if (n < lanes) {
         auto loadAll = [=](const void* p) { return loadFew<V>(p, n); };
@@ -252,7 +252,7 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
             for (int k = 0; k < inputs; ++k) {
                 input[k] = rowAt(src, srcStep, min(y + k - radius, lastRow)) + x - border;
             }
-            forEachVector<V>(n + 2 * border, [&](int64_t i, auto loadRow, auto) {
+            coverWithVectors<V>(n + 2 * border, [&](int64_t i, auto loadRow, auto) {
                 V rows[inputs];
                 for (int k = 0; k < inputs; ++k) {
                     rows[k] = shift(loadRow(input[k] + i));
@@ -271,7 +271,7 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
             for (int k = 0; k < min<int64_t>(rowsAtOnce, size.height - y); ++k) {
                 const T* pixels = rowAt(src, srcStep, y + k) + x;
                 T* out = rowAt(dst, dstStep, y + k) + x;
-                forEachVector<V>(n, [&](int64_t i, auto loadRow, auto storeRow) {
+                coverWithVectors<V>(n, [&](int64_t i, auto loadRow, auto storeRow) {
                     const auto* middle = sums[k] + border + i;
                     auto near = [&](int which, int distance) {
                         const auto* p = middle + (which * rowLength + distance * channels);
