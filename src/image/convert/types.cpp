@@ -23,7 +23,8 @@ template <class V, class S>
 
 template <int channels, class S, class D>
 static void convertRows(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
-    using V = std::conditional_t<std::is_same_v<D, float>, FloatVector, Vector<D>>;
+    constexpr bool wider = sizeof(D) > sizeof(S);
+    using V = Vector<D, (wider ? widestVector : 16) / sizeof(D)>;
     forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(channels) * roiSize.width, roiSize.height,
                [](const S* src, D* dst, int64_t n) { mapFrom<V>(converted<V, S>, dst, n, src); });
 }
