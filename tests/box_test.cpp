@@ -112,22 +112,27 @@ TEST(FilterBox, bytes) {
     }
 }
 
+// The sums are floats. Under the last mask they are too large to be exact, which shows where means are close
+// to an integer.
 TEST(FilterBox, bytesUnderHugeMasks) {
-    auto mean = [](RegionSize mask) {
-        return [r = 1.0f / float(mask.width * mask.height)](float sum) { return uint8_t(sum * r + 9e-6f); };
-    };
-    // The last one's sums are too large to be exact, and means close to an integer show it.
-    for (RegionSize mask : {RegionSize{8101, 1}, {91, 90}, {148, 190}, {1, 8200}, {300, 301}}) {
+    std::vector<uint8_t> values = {250};
+    for (int difference = 0; difference < 1000; ++difference) {
+        values.push_back(uint8_t(250 + difference * difference % 6));
+        values.push_back(uint8_t(250 - difference * difference % 6));
+    }
+    for (RegionSize mask : {RegionSize{8101, 1}, {91, 90}, {148, 190}, {1, 8200}, {1000, 301}}) {
         SCOPED_TRACE(mask.width);
         const RegionPoint anchor = {mask.width / 3, mask.height - 1};
-        Given<uint8_t> given = {.border = borderOf(mask, anchor),
-                                .sizes = {{1, 1}, {3, 9}, {17, 6}},
-                                .values = {251, 249, 250, 252, 248}};
+        auto mean = [r = 1.0f / float(mask.width * mask.height)](float sum) {
+            return uint8_t(sum * r + 9e-6f);
+        };
+        Given<uint8_t> given = {
+            .border = borderOf(mask, anchor), .sizes = {{1, 1}, {200, 6}}, .values = values};
         expectImage<uint8_t>(given, with(vekiFilterBox_8u_C1R, mask, anchor),
-                             ofRunningSums(mask, anchor, inOrderOf<levelMx>, mean(mask)));
+                             ofRunningSums(mask, anchor, inOrderOf<levelMx>, mean));
         given.layout = given.dstLayout = AC4;
         expectImage<uint8_t>(given, with(vekiFilterBox_8u_AC4R, mask, anchor),
-                             ofRunningSums(mask, anchor, leftToRight, mean(mask)));
+                             ofRunningSums(mask, anchor, leftToRight, mean));
     }
 }
 
@@ -196,7 +201,7 @@ TEST(FilterBox, floatsByRunningSums) {
 }
 
 TEST(FilterBox, errors) {
-    constexpr RegionSize none = {0, 0}, one = {1, 1};
+    constexpr RegionSize none = {0, 0}, one = {1, 1}; // the first fault decides
     constexpr RegionPoint corner = {0, 0}, outside = {5, 5};
     expectErrors(vekiFilterBox_16s_C1R, {{vekStsNullPtrErr, nullptr, 0, anyDst, 0, none, none, outside},
                                          {vekStsNullPtrErr, anySrc, 0, nullptr, 0, none, none, outside},
@@ -209,14 +214,15 @@ TEST(FilterBox, errors) {
                                          {vekStsAnchorErr, anySrc, 1, anyDst, 1, one, {3, 3}, {0, 3}},
                                          {vekStsAnchorErr, anySrc, 1, anyDst, 1, one, {3, 3}, {-1, 0}},
                                          {vekStsAnchorErr, anySrc, 1, anyDst, 1, one, {3, 3}, {0, -1}}});
-    // Column sums of more than 2^31 - 1 bytes.
-    const RegionSize wide = {1 << 29, 1}, wideAlpha = {180000000, 1}, widest = {INT32_MAX, 1};
-    expectErrors(vekiFilterBox_8u_C1R, {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, wide, {5, 5}, corner},
-                                        {vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, widest, corner}});
+    // The narrowest regions whose column sums take more than 2^31 - 1 bytes.
+    expectErrors(vekiFilterBox_8u_C1R,
+                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, {536870902, 1}, {5, 5}, corner},
+                  {vekStsMemAllocErr, anySrc, 1, anyDst, 1, {1, 1}, {INT32_MAX, 1}, corner}});
     expectErrors(vekiFilterBox_8u_AC4R,
-                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, wideAlpha, {5, 5}, corner},
-                  {vekStsMemAllocErr, anySrc, 1, anyDst, 1, wideAlpha, {91, 90}, corner}});
-    expectErrors(vekiFilterBox_32f_C1R, {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, wide, one, corner}});
+                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, {178956963, 1}, {5, 5}, corner},
+                  {vekStsMemAllocErr, anySrc, 1, anyDst, 1, {178956878, 1}, {91, 90}, corner}});
+    expectErrors(vekiFilterBox_32f_C1R,
+                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, {536870910, 1}, {1, 1}, corner}});
 }
 
 } // namespace

@@ -6,7 +6,7 @@
 
 namespace zelto::LEVEL {
 
-// What a call works on. The window of pixel (x, y) begins at pixel (x, y) of src.
+// What a call works on. The window of pixel (x, y) of dst begins at pixel (x, y) of src.
 template <class T>
 struct BoxRegion {
     const T* src;
@@ -15,7 +15,7 @@ struct BoxRegion {
     int64_t dstStep;
     int64_t width, height, maskWidth, maskHeight;
 
-    // Sums are of what elements have above this, so that none is negative.
+    // Sums count what elements have above this, so that none is negative.
     static constexpr int32_t smallest = std::is_same_v<T, int16_t> ? -32768 : 0;
 
     const T* srcRow(int64_t y) const { return rowAt(src, srcStep, y); }
@@ -24,7 +24,7 @@ struct BoxRegion {
 
 // ---- Sums of 16 or 32 bits, in vectors -------------------------------------------------------------------
 
-// a - b in vectors of wider lanes
+// a - b in as many vectors as the wider lanes take.
 template <class Wide, class V>
 [[gnu::always_inline]] static inline void subtract(V a, V b, Wide* differences) {
     if constexpr (std::is_same_v<V, u8x16> && std::is_same_v<Wide, u32x4>) {
@@ -34,6 +34,7 @@ template <class Wide, class V>
             differences[i] = Wide(widenHalf<i32x4>(i16x8(halves[i / 2]), i % 2));
         }
     } else if constexpr (std::is_same_v<V, i16x8>) {
+        // Takes half of the steps that extending the signs would.
         const i16x8 signs = {1, -1, 1, -1, 1, -1, 1, -1};
         differences[0] = Wide(mulAddPairs(i16x8(_mm_unpacklo_epi16(__m128i(a), __m128i(b))), signs));
         differences[1] = Wide(mulAddPairs(i16x8(_mm_unpackhi_epi16(__m128i(a), __m128i(b))), signs));
@@ -65,36 +66,35 @@ template <int channels, class V>
     return v;
 }
 
-// Adds the running totals of one row and takes away those of another, if any.
+// Adds the running totals of one row and takes those of another away, if there is one.
 template <int channels, class Sum, class T>
-static void moveTotals(Sum* totals, const T* entering, const T* leaving, int64_t len) {
+static void moveTotals(Sum* totals, const T* entering, const std::type_identity_t<T>* leaving, int64_t len) {
     using Elements = Vector<T>;
     using Sums = Vector<Sum>;
     constexpr int lanes = lanesOf<Sums>, step = lanesOf<Elements>;
     Sums before{};
-    forEachVector<step>(
-        len, [&](int64_t i, int count) __attribute__((always_inline)) {
-            Sums differences[step / lanes];
-            subtract(loadUpTo<Elements>(entering + i, count),
-                     leaving ? loadUpTo<Elements>(leaving + i, count)
-                             : broadcast<Elements>(BoxRegion<T>::smallest),
-                     differences);
-            for (int k = 0; k < step / lanes; ++k) {
-                Sum* to = totals + i + k * lanes;
-                store(to, load<Sums>(to) + runningTotal<channels>(differences[k], before));
-            }
-        });
+    forEachVector<step>(len, [&] [[gnu::always_inline]] (int64_t i, int count) {
+        Sums differences[step / lanes];
+        subtract(loadUpTo<Elements>(entering + i, count),
+                 leaving ? loadUpTo<Elements>(leaving + i, count)
+                         : broadcast<Elements>(BoxRegion<T>::smallest),
+                 differences);
+        for (int k = 0; k < step / lanes; ++k) {
+            Sum* to = totals + i + k * lanes;
+            store(to, load<Sums>(to) + runningTotal<channels>(differences[k], before));
+        }
+    });
 }
 
-// Keeps the total of all elements in the window's rows from the first column to each, so that any window's
-// sum is the difference of two totals. Totals wrap around, sums must fit. mean(sums, x) makes elements of the
-// sums from x on.
+// Keeps running totals along the rows of the window, so that the sum of a window of any width is the
+// difference of two. Totals may wrap around, sums must fit. mean(sums, x) gives the elements from column x
+// on.
 template <class Sum, int channels, class T, class Mean>
 static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
     using Elements = Vector<T>;
     using Sums = Vector<Sum>;
     constexpr int lanes = lanesOf<Sums>, step = lanesOf<Elements>;
-    constexpr int64_t stripWidth = 8192 / channels; // totals of wide images would leave the first cache
+    constexpr int64_t stripWidth = 8192 / channels; // the totals stay in the first cache
     const int64_t maskLen = region.maskWidth * channels;
     const int64_t room = std::min(region.width, stripWidth) * channels + maskLen + 2 * step;
     const Scratch<Sum> memory(room);
@@ -108,33 +108,34 @@ static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
     }
 
     for (int64_t left = 0; left < region.width; left += stripWidth) {
+        BoxRegion<T> strip = region;
+        strip.src += left * channels;
+        strip.dst += left * channels;
         const int64_t len = std::min(region.width - left, stripWidth) * channels;
-        auto move = [&](const T* entering, const T* leaving) {
-            moveTotals<channels>(totals, entering, leaving, len + maskLen - channels);
-        };
+        const int64_t totalsLen = len + maskLen - channels;
+
         std::fill_n(memory.data(), room, 0);
         for (int64_t y = 0; y < region.maskHeight; ++y) {
-            move(region.srcRow(y) + left * channels, nullptr);
+            moveTotals<channels>(totals, strip.srcRow(y), nullptr, totalsLen);
         }
         for (int64_t y = 0; y < region.height; ++y) {
             if (y > 0) {
-                move(region.srcRow(y - 1 + region.maskHeight) + left * channels,
-                     region.srcRow(y - 1) + left * channels);
+                moveTotals<channels>(totals, strip.srcRow(y - 1 + region.maskHeight), strip.srcRow(y - 1),
+                                     totalsLen);
             }
-            T* dst = region.dstRow(y) + left * channels;
-            forEachVector<step>(
-                len, [&](int64_t i, int count) __attribute__((always_inline)) {
-                    Sums sums[step / lanes];
-                    for (int k = 0; k < step / lanes; ++k) {
-                        const Sum* before = totals - channels + i + k * lanes;
-                        sums[k] = load<Sums>(before + maskLen) - load<Sums>(before);
-                    }
-                    Elements means = mean(sums, left + i);
-                    if (channels == 4) {
-                        means = (means & ~alpha) | (loadUpTo<Elements>(dst + i, count) & alpha);
-                    }
-                    storeUpTo(dst + i, means, count);
-                });
+            T* dst = strip.dstRow(y);
+            forEachVector<step>(len, [&] [[gnu::always_inline]] (int64_t i, int count) {
+                Sums sums[step / lanes];
+                for (int k = 0; k < step / lanes; ++k) {
+                    const Sum* before = totals - channels + i + k * lanes;
+                    sums[k] = load<Sums>(before + maskLen) - load<Sums>(before);
+                }
+                Elements means = mean(sums, left + i);
+                if (channels == 4) {
+                    means = (means & ~alpha) | (loadUpTo<Elements>(dst + i, count) & alpha);
+                }
+                storeUpTo(dst + i, means, count);
+            });
         }
     }
     return vekStsNoErr;
@@ -142,8 +143,8 @@ static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
 
 // ---- Sums of any size, in a given order ------------------------------------------------------------------
 
-// The first window of a row. The order of addition shows in the last bits of floats: left to right, or
-// `block` partial sums that are combined in one of two ways before the rest follows.
+// The sum of a row's first window. The order shows in the last bits of floats: `block` partial sums that are
+// combined in one of two ways, then the rest from left to right.
 template <class Sum, int block = 0, bool alternate = false>
 static Sum firstWindow(const Sum* sums, int64_t count) {
     Sum total = 0;
@@ -170,7 +171,7 @@ static Sum firstWindow(const Sum* sums, int64_t count) {
 }
 
 // Keeps the sum of each column and slides the window along them. Each step waits for the one before, so four
-// rows go side by side.
+// rows go side by side. mean(sum, x) gives the element of column x.
 template <class Sum, int channels, class T, class First, class Mean>
 static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean mean) {
     constexpr int together = 4;
@@ -248,13 +249,11 @@ static StatusCode boxMeans(const BoxRegion<uint8_t>& region, int64_t area, float
                              : boxFilterDriver<float, channels>(region, firstWindow<float>, mean);
     }
     const auto [multiplier, shift] = boxFixedReciprocal(reciprocal);
-    if (area > 1 && area <= 257) {
-        // The sums fit 16 bits, and the multiplier is made as large as does.
-        const u16x8 upperBits = broadcast<u16x8>(multiplier << 3);
-        const int rest = shift - 13;
+    if (area > 1 && area <= 257) { // sums fit 16 bits
+        const u16x8 eightfold = broadcast<u16x8>(8 * multiplier);
         return boxIntegerDriver<uint16_t, channels>(region, [=](const u16x8* sums, int64_t) {
-            return pack<u8x16>(i16x8(mulHigh(sums[0], upperBits) >> rest),
-                               i16x8(mulHigh(sums[1], upperBits) >> rest));
+            auto means = [=](u16x8 v) { return i16x8(mulHigh(v, eightfold) >> (shift - 13)); };
+            return pack<u8x16>(means(sums[0]), means(sums[1]));
         });
     }
     return boxIntegerDriver<uint32_t, channels>(region, [=](const u32x4* sums, int64_t) {
@@ -265,16 +264,16 @@ static StatusCode boxMeans(const BoxRegion<uint8_t>& region, int64_t area, float
     });
 }
 
-// 16-bit types
 template <int channels, class T>
 static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float reciprocal) {
-    constexpr bool isSigned = std::is_signed_v<T>;
-    // Unsigned means are rounded like signed ones up to here, from here on halves and what is nearly one go
-    // up.
-    const int64_t likeSigned = isSigned ? INT64_MAX : targetLevel == levelMx ? 0 : (region.width - 1) / 4 * 4;
+    // From this column on halves, and what is nearly one, go up. Before it the caller's rounding mode
+    // decides.
+    const int64_t halvesUp = std::is_signed_v<T>      ? INT64_MAX
+                             : targetLevel == levelMx ? 0
+                                                      : (region.width - 1) / 4 * 4;
     auto meansOfFour = [=](f32x4 sums, int64_t x) {
         const f32x4 means = sums * reciprocal;
-        if (x < likeSigned) {
+        if (x < halvesUp) {
             return roundToInt(means) + region.smallest;
         }
         const i32x4 whole = truncateToInt(means);
@@ -293,8 +292,8 @@ static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float recip
 
 template <int channels>
 static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float reciprocal) {
-    return boxFilterDriver<float, channels>(region, firstWindow < float, targetLevel >= levelE9 ? 16 : 8,
-                                            targetLevel == levelMx >,
+    constexpr int block = targetLevel == levelE9 ? 16 : 8;
+    return boxFilterDriver<float, channels>(region, firstWindow<float, block, targetLevel == levelMx>,
                                             [=](float sum, int64_t) { return sum * reciprocal; });
 }
 
@@ -302,13 +301,14 @@ static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float recipr
 template <int channels, class T>
 static StatusCode widthError(const BoxRegion<T>& region, int64_t area) {
     constexpr bool is8u = sizeof(T) == 1, is32f = sizeof(T) == 4;
-    if (is8u && targetLevel > levelMx && region.maskWidth == 3 && region.maskHeight == 3) {
+    if (is8u && targetLevel != levelMx && region.maskWidth == 3 && region.maskHeight == 3) {
         return vekStsNoErr;
     }
-    const bool asFloats = is32f || std::is_same_v<T, uint16_t> || (is8u && area > 8100);
-    const int sums = channels == 1 ? 1 : asFloats || targetLevel == levelMx ? 3 : 4;
-    const int64_t bytes = 4 * sums * (region.width + region.maskWidth + (is32f ? 1 : 2));
-    return errorIf(bytes > (asFloats ? INT32_MAX : INT32_MAX - 15), vekStsMemAllocErr);
+    const bool floats = is32f || std::is_same_v<T, uint16_t> || (is8u && area > 8100);
+    const int sumsOfColumn = channels == 1 ? 1 : floats || targetLevel == levelMx ? 3 : 4;
+    const int64_t bytes = 4 * sumsOfColumn * (region.width + region.maskWidth + (is32f ? 1 : 2));
+    const int64_t blockSize = floats ? bytes : (bytes + 15) & -16;
+    return errorIf(blockSize > INT32_MAX, vekStsMemAllocErr);
 }
 
 template <int channels, class T>

@@ -25,20 +25,19 @@ static void region3x3(const T* src, int64_t srcStep, T* dst, int64_t dstStep, in
         T* result = rowAt(dst, dstStep, y - 1);
         T* oldest = rows + (y & 1) * distance;
         const T* previous = rows + (~y & 1) * distance;
-        forEachVector<lanesOf<V>>(
-            len, [&](int64_t x, int count) __attribute__((always_inline)) {
-                const V threePixels =
-                    extreme<operation>(loadUpTo<V>(row + x - channels, count), loadUpTo<V>(row + x, count),
-                                       loadUpTo<V>(row + x + channels, count));
-                if (y > 0) {
-                    V v = extreme<operation>(load<V>(oldest + x), load<V>(previous + x), threePixels);
-                    if (channels == 4) {
-                        v = (v & ~alpha) | (loadUpTo<V>(result + x, count) & alpha);
-                    }
-                    storeUpTo(result + x, v, count);
+        forEachVector<lanesOf<V>>(len, [&] [[gnu::always_inline]] (int64_t x, int count) {
+            const V threePixels =
+                extreme<operation>(loadUpTo<V>(row + x - channels, count), loadUpTo<V>(row + x, count),
+                                   loadUpTo<V>(row + x + channels, count));
+            if (y > 0) {
+                V v = extreme<operation>(load<V>(oldest + x), load<V>(previous + x), threePixels);
+                if (channels == 4) {
+                    v = (v & ~alpha) | (loadUpTo<V>(result + x, count) & alpha);
                 }
-                store(oldest + x, threePixels);
-            });
+                storeUpTo(result + x, v, count);
+            }
+            store(oldest + x, threePixels);
+        });
     }
 }
 
