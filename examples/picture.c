@@ -1,7 +1,7 @@
 /*
  * Loads a picture, works on it with the library and writes the result:
  *     picture [IN.pgm [OUT.pgm]]
- * Without IN it draws one.
+ * IN may also be a PPM, whose colours become gray. Without IN it draws a picture.
  */
 #include "zelto.h"
 
@@ -26,24 +26,40 @@ static uint8_t* newPicture(RegionSize size) {
     return pixels;
 }
 
-/* A binary PGM with 8 bits a pixel. */
+/* Reads red, green and blue and turns them to gray. */
+static size_t readColours(FILE* file, uint8_t* gray, RegionSize size) {
+    const int step = 4 * size.width; /* the library works on four channels; the last stays unused */
+    uint8_t* colours = newPicture((RegionSize){step, size.height});
+    size_t pixels = 0;
+    while (pixels < (size_t)size.width * size.height && fread(colours + 4 * pixels, 3, 1, file) == 1) {
+        ++pixels;
+    }
+    check(vekiRGBToGray_8u_AC4C1R(colours, step, gray, size.width, size), "gray");
+    veksFree(colours);
+    return pixels;
+}
+
+/* A binary PGM or PPM with 8 bits a channel. */
 static uint8_t* loadPicture(const char* path, RegionSize* size) {
     FILE* file = fopen(path, "rb");
-    if (!file || fscanf(file, "P5 %d %d 255", &size->width, &size->height) != 2 || fgetc(file) == EOF ||
-        size->width < 1 || size->height < 1 || size->width > INT32_MAX / size->height) {
-        fprintf(stderr, "%s: not a binary PGM with 8 bits a pixel\n", path);
+    char type;
+    if (!file || fscanf(file, "P%c %d %d 255", &type, &size->width, &size->height) != 3 ||
+        fgetc(file) == EOF || (type != '5' && type != '6') || size->width < 1 || size->height < 1 ||
+        size->width > INT32_MAX / 4 / size->height) {
+        fprintf(stderr, "%s: not a binary PGM or PPM with 8 bits a channel\n", path);
         exit(1);
     }
-    uint8_t* pixels = newPicture(*size);
-    if (fread(pixels, size->width, size->height, file) != (size_t)size->height) {
+    uint8_t* gray = newPicture(*size);
+    const size_t pixels = (size_t)size->width * size->height;
+    if ((type == '6' ? readColours(file, gray, *size) : fread(gray, 1, pixels, file)) != pixels) {
         fprintf(stderr, "%s: ends too early\n", path);
         exit(1);
     }
     fclose(file);
-    return pixels;
+    return gray;
 }
 
-/* A bright disc on a dark ground that grows lighter to the right. */
+/* A bright disc on a darkened ground that grows lighter to the right. */
 static uint8_t* drawPicture(RegionSize* size) {
     size->width = 320;
     size->height = 240;
@@ -70,16 +86,25 @@ int main(int argc, char** argv) {
     const char* out = argc > 2 ? argv[2] : "picture-out.pgm";
     RegionSize size;
     uint8_t* picture = argc > 1 ? loadPicture(argv[1], &size) : drawPicture(&size);
-    uint8_t* result = newPicture(size);
+    uint8_t *darkened = newPicture(size), *edges = newPicture(size);
     const int step = size.width; /* bytes from one row to the next */
 
-    /* Everything darker than 60 becomes black. */
-    check(vekiThreshold_LTVal_8u_C1R(picture, step, result, step, size, 60, 0), "threshold");
+    uint8_t darkest, brightest;
+    check(vekiMinMax_8u_C1R(picture, step, size, &darkest, &brightest), "minimum and maximum");
+    printf("from %d to %d\n", darkest, brightest);
 
-    savePicture(out, result, size);
-    veksFree(result);
+    /* Everything darker than 60 becomes black. */
+    check(vekiThreshold_LTVal_8u_C1R(picture, step, darkened, step, size, 60, 0), "threshold");
+
+    /* The edges. This filter looks at the pixels on all sides, so it can't begin with the outermost ones. */
+    const RegionSize inner = {size.width - 2, size.height - 2};
+    check(vekiFilterLaplace_8u_C1R(darkened + step + 1, step, edges, inner.width, inner, 33), "edges");
+
+    savePicture(out, edges, inner);
+    veksFree(edges);
+    veksFree(darkened);
     veksFree(picture);
-    printf("%s: %d x %d pixels, made at processor level %s\n", out, size.width, size.height,
+    printf("%s: %d x %d pixels, made at processor level %s\n", out, inner.width, inner.height,
            vekiGetLibVersion()->levelTag);
     return 0;
 }

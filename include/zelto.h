@@ -79,6 +79,10 @@ typedef struct RegionRect {
     int32_t x, y, width, height;
 } RegionRect;
 
+/* How floats become integers. Any other value rounds to nearest, halves away from zero. */
+typedef int32_t RoundingMode;
+enum { roundTowardZero = 0, roundNearestEven = 1 /* halves become the even neighbour */ };
+
 /* Which build of the library is running, and for which processor level. */
 typedef struct LibVersionRecord {
     int32_t major, minor, majorBuild, build;
@@ -181,16 +185,153 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Vectors: divide ----------------------------------------------------------------------------------- */
 
+/* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], scaled, rounded and saturated. The first vector
+ * of two holds the divisors. Halves go to the even neighbour: 5 / 2 gives 2 and 7 / 2 gives 4. The last bits
+ * of the reciprocal of val decide about quotients next to a half, and levels may round them differently.
+ *
+ * A val of 0 is vekStsDivByZeroErr. A zero among the divisors gives the largest value of the type for a
+ * positive element, the smallest for a negative one and 0 for 0; then the whole vector is done all the same
+ * and vekStsDivByZero returned.
+ *
+ * The current rounding mode of the processor holds, except at level mx. A source may be the destination. */
+VEK_API StatusCode veksDivC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksDivC_16s_Sfs(const int16_t* pSrc, int16_t val, int16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksDiv_8u_Sfs(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len,
+                                  int32_t scaleFactor);
+VEK_API StatusCode veksDiv_16u_Sfs(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDiv_16s_Sfs(const int16_t* pSrc1, const int16_t* pSrc2, int16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDiv_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+
 /* ---- Vectors: absolute value, sum and threshold -------------------------------------------------------- */
+
+/* The absolute value, in place. The smallest value, which has none, becomes the largest. */
+VEK_API StatusCode veksAbs_16s_I(int16_t* pSrcDst, int32_t len);
+VEK_API StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len);
+
+/* *pSum = the sum of the vector. With hint 1 it is added up in floats, which is faster and less exact, with
+ * any other in doubles. The last bits also depend on the level and on the vector's address. */
+VEK_API StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint);
+
+/* Raises elements below level to it (relOp 0) or lowers those above (relOp 4), in place; vekStsBadArgErr for
+ * any other relOp. An element becomes level, too, when either is no number; at processor level mx it stays.
+ */
+VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp);
 
 /* All functions on images return vekStsNullPtrErr for a null pointer, vekStsSizeErr for a region without
  * pixels and vekStsStepErr for a step below 1, unless they say otherwise. */
 
 /* ---- Images: type conversion --------------------------------------------------------------------------- */
 
+/* Each element becomes one of the destination's type. The images mustn't overlap. */
+
+/* To types that hold every value of the source's. vekiConvert_16u32s_C1R takes any step: 0 repeats a row, a
+ * negative one leads upward. */
+VEK_API StatusCode vekiConvert_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u16s_C4R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32s_C1R(const uint8_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_C4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_8u32f_AC4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_C1R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_C4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s32f_AC4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                           RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u32f_C1R(const uint16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                          RegionSize roiSize);
+
+/* To types that don't: elements beyond their range become their least or greatest value. */
+VEK_API StatusCode vekiConvert_16s8u_C1R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16s8u_C4R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+
+/* The same from floats, rounded as roundMode says. What a float that is no number becomes depends on the
+ * processor level: 0 or the greatest value. */
+VEK_API StatusCode vekiConvert_32f8u_C1R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f8u_C4R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f16s_C4R(const float* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                          RegionSize roiSize, RoundingMode roundMode);
+VEK_API StatusCode vekiConvert_32f16u_C1R(const float* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                          RegionSize roiSize, RoundingMode roundMode);
+
 /* ---- Images: channels ---------------------------------------------------------------------------------- */
 
+/* These functions take any step: 0 repeats a row, a negative one leads upward. The images mustn't overlap. */
+
+/* One channel to one of four, or from one of four: the pointer to the image of four channels picks it, by the
+ * address of that channel in the first pixel. The other three are left alone, so that several threads may
+ * each fill a channel of one image. */
+VEK_API StatusCode vekiCopy_8u_C1C4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize);
+VEK_API StatusCode vekiCopy_16s_C1C4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+VEK_API StatusCode vekiCopy_8u_C4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize);
+VEK_API StatusCode vekiCopy_16s_C4C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+
+/* Three channels to the first three of four; the alpha stays. */
+VEK_API StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize);
+
+/* One channel to all three. */
+VEK_API StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                    RegionSize roiSize);
+
 /* ---- Images: colour models ----------------------------------------------------------------------------- */
+
+/* From four channels to one: 0.299 R + 0.587 G + 0.114 B. Any steps are followed, 0 and negative ones too.
+ * The result may differ by one between processor levels, and between the last pixels of a row and the others.
+ */
+VEK_API StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize);
+
+/* Red, green and blue to hue, lightness and saturation, and back.
+ *
+ * All of them go from 0 to 1 in 32f, from 0 to 255 in 8u and from -32768 to 32767 in 16s; a whole turn of the
+ * hue goes from red over green and blue to red. Colours without saturation have the hue 0. Floats outside 0
+ * to 1 are not clamped. Results may differ by one unit between processor levels, and between the last pixels
+ * of a row and the others.
+ *
+ * The destination may be the source. Any steps are followed, 0 and negative ones too, rounded down to whole
+ * elements. */
+VEK_API StatusCode vekiRGBToHLS_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiRGBToHLS_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiRGBToHLS_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiHLSToRGB_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiHLSToRGB_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiHLSToRGB_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
 
 /* ---- Images: thresholds -------------------------------------------------------------------------------- */
 
@@ -230,7 +371,86 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
 
 /* ---- Images: lookup tables ----------------------------------------------------------------------------- */
 
+/* Maps pixels through intervals between levels, given in any order and as any numbers:
+ *   LUT         a pixel v with pLevels[k] <= v < pLevels[k+1] becomes pValues[k]
+ *   LUT_Linear  it becomes the value at v of the line from pValues[k] at pLevels[k] to pValues[k+1] at
+ *               pLevels[k+1], rounded
+ * for k from 0 to nLevels - 2. Results are limited to what a pixel can hold. Where intervals overlap, the
+ * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes three
+ * arrays of values, three of levels and their three lengths, for a colour channel each. The source may be the
+ * destination. With levels that fall, vekiLUT_16u_C1R may choose other intervals in regions of up to 6400
+ * pixels.
+ *
+ * Fewer than two levels return vekStsLUTNofLevelsErr. The 16u functions return vekStsMemAllocErr when there
+ * is no memory for a table. */
+VEK_API StatusCode vekiLUT_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                  int32_t nLevels);
+VEK_API StatusCode vekiLUT_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                   RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                   int32_t nLevels);
+VEK_API StatusCode vekiLUT_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                   RegionSize roiSize, const int32_t* const pValues[3],
+                                   const int32_t* const pLevels[3], const int32_t nLevels[3]);
+VEK_API StatusCode vekiLUT_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                    const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                    const int32_t nLevels[3]);
+VEK_API StatusCode vekiLUT_Linear_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                         int32_t nLevels);
+VEK_API StatusCode vekiLUT_Linear_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, const int32_t* pValues,
+                                          const int32_t* pLevels, int32_t nLevels);
+VEK_API StatusCode vekiLUT_Linear_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize,
+                                          const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                          const int32_t nLevels[3]);
+VEK_API StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                           const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                           const int32_t nLevels[3]);
+
 /* ---- Images: histogram, minimum and maximum, moments --------------------------------------------------- */
+
+/* pHist[k] = the number of pixels v with pLevels[k] <= v < pLevels[k+1], for k from 0 to nLevels - 2. The
+ * levels come in any order and as any numbers; intervals may overlap. AC4 takes three arrays of counts, three
+ * of levels and their three lengths, for a colour channel each.
+ *
+ * Fewer than two levels return vekStsHistoNofLevelsErr. The 16u function returns vekStsMemAllocErr when there
+ * is no memory for its counters. */
+VEK_API StatusCode vekiHistogramRange_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                             int32_t* pHist, const int32_t* pLevels, int32_t nLevels);
+VEK_API StatusCode vekiHistogramRange_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                              int32_t* const pHist[3], const int32_t* const pLevels[3],
+                                              const int32_t nLevels[3]);
+VEK_API StatusCode vekiHistogramRange_16u_C1R(const uint16_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                              int32_t* pHist, const int32_t* pLevels, int32_t nLevels);
+
+/* The smallest and the largest pixel; of AC4 images, those of the three colour channels. Any step will do,
+ * also 0 and negative ones. */
+VEK_API StatusCode vekiMinMax_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                                     uint8_t* pMax);
+VEK_API StatusCode vekiMinMax_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                      uint8_t pMin[3], uint8_t pMax[3]);
+
+/* The moments of one image at a time. Threads may read a state at once, but not while it is filled. */
+typedef struct MomentState MomentState;
+
+/* A new state, which vekiMomentFree_64f releases; vekStsMemAllocErr when there is no memory. The hint is of
+ * no consequence. */
+VEK_API StatusCode vekiMomentInitAlloc_64f(MomentState** ppState, uint32_t hint);
+VEK_API StatusCode vekiMomentFree_64f(MomentState* pState);
+
+/* Fills the state with the moments of a region, in place of those it had. Returns vekStsStrideErr when the
+ * step is shorter than a row. This function and those around it return vekStsContextMatchErr for what isn't a
+ * state. */
+VEK_API StatusCode vekiMoments64f_32f_C1R(const float* pSrc, int32_t srcStep, RegionSize roiSize,
+                                          MomentState* pState);
+
+/* *pValue = the sum of (x + roiOffset.x)^mOrd * (y + roiOffset.y)^nOrd * pixel(x, y) over the region, with x
+ * and y counted from its first pixel. Returns vekStsSizeErr for negative orders or a sum of them above 3, and
+ * vekStsChannelErr unless the state has been filled and channel is 0. */
+VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t mOrd, int32_t nOrd,
+                                            int32_t channel, RegionPoint roiOffset, double* pValue);
 
 /* ---- Images: box filter -------------------------------------------------------------------------------- */
 
@@ -286,6 +506,103 @@ VEK_API StatusCode vekiErode3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, R
 VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
 
 /* ---- Images: fixed filters ----------------------------------------------------------------------------- */
+
+/* Each pixel becomes a weighted sum of the pixels around it. Around its region the source must have further
+ * pixels: one on every side for a 3x3 mask, two for a 5x5 one. Results for integers are exact, rounded to the
+ * nearest and limited to the range of their type; those for floats may differ in their last bits from one
+ * processor level to another. Source and destination mustn't overlap.
+ * vekStsMemAllocErr: memory is short, or a row has tens of millions of pixels. */
+
+/* mask is 33 (3x3 pixels) or 55 (5x5); anything else gives vekStsMaskSizeErr.
+ *
+ *     Gauss smooths                       Laplace finds edges         Hipass finds details
+ *     1 2 1        2  7  12  7  2         -1 -1 -1  -1 -3 -4 -3 -1    the pixel times the number
+ *     2 4 2 / 16   7 31  52 31  7         -1  8 -1  -3  0  6  0 -3    of pixels in the mask, less
+ *     1 2 1       12 52 127 52 12 / 571   -1 -1 -1  -4  6 20  6 -4    all of them
+ *                  7 31  52 31  7                   -3  0  6  0 -3
+ *                  2  7  12  7  2                   -1 -3 -4 -3 -1
+ */
+VEK_API StatusCode vekiFilterGauss_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                           RegionSize roiSize, int32_t mask);
+
+VEK_API StatusCode vekiFilterHipass_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                            RegionSize roiSize, int32_t mask);
+
+VEK_API StatusCode vekiFilterLaplace_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                             RegionSize roiSize, int32_t mask);
+
+/* Gradients. Horiz finds horizontal edges: the row below less the row above, positive where it gets brighter
+ * downwards. Vert finds vertical ones: the column on the left less that on the right. Prewitt weighs the
+ * three pixels of a row or column alike, Sobel 1 2 1. */
+VEK_API StatusCode vekiFilterPrewittHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                   int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterPrewittVert_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterSobelHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterSobelVert_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
 
 #ifdef __cplusplus
 }

@@ -41,6 +41,8 @@ public:
     float* dst32f;
     double* dst64f; // a few single results
 
+    void* object = nullptr; // one that calls before have made
+
     // From row to row in bytes, where an element has 8, 16 or 32 bits. Four channels: 4 * w.step8.
     int32_t step8, step16, step32;
 

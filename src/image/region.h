@@ -21,6 +21,18 @@ template <class T>
     return step & -int64_t(sizeof(T));
 }
 
+// A pixel of interleaved channels at any address, for regions that are walked pixel by pixel.
+template <class T, int count>
+struct [[gnu::packed, gnu::may_alias]] Pixel {
+    T channels[count];
+};
+
+template <int count, class T>
+[[gnu::always_inline]] inline auto* pixels(T* p) {
+    using P = Pixel<std::remove_const_t<T>, count>;
+    return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const P, P>*>(p);
+}
+
 // Calls row(src, dst, elements) for each row of a region of `width` elements by `height` rows. Images without
 // gaps between their rows are one long row, so that short rows cost nothing.
 template <class S, class D, class Row>

@@ -5,31 +5,49 @@
 
 namespace zelto::LEVEL {
 
+// Less than `lanes` elements and zeros behind them, where a whole vector can be read.
+template <class T, int lanes>
+struct Part {
+    T elements[lanes] = {};
+
+    [[gnu::always_inline]] Part(const T* src, int count) {
+        copyPart<sizeof(elements)>(elements, src, count * sizeof(T));
+    }
+};
+
+// For operations from one type to another: op is given a pointer into each source and makes a V of as many
+// elements from there on, which go to the same place of dst. A source may be the destination.
+template <class V, class T, class Op, class... Sources>
+[[gnu::always_inline]] inline void mapFrom(Op op, T* dst, int64_t len, const Sources*... src) {
+    constexpr int lanes = sizeof(V) / sizeof(T);
+    if (len < lanes) {
+        const V v = op(Part<Sources, lanes>(src, int(len)).elements...);
+        copyPart<sizeof(V)>(dst, &v, len * sizeof(T));
+        return;
+    }
+    // The last whole vector may overlap elements that the loop has replaced by then, so it is worked out
+    // first.
+    const V last = op(src + len - lanes...);
+    int64_t i = 0;
+    for (; i < len - 4 * lanes; i += 4 * lanes) {
+#pragma GCC unroll 4
+        for (int k = 0; k < 4; ++k) {
+            store(dst + i + k * lanes, op(src + i + k * lanes...));
+        }
+    }
+    for (; i < len - lanes; i += lanes) {
+        store(dst + i, op(src + i...));
+    }
+    store(dst + len - lanes, last);
+}
+
 // dst[i] = op(src[i], ...) for one or more sources of the destination's type. op takes and gives 16-byte
 // vectors. A source may be the destination.
 template <int bytes = 16, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void map(Op op, T* dst, int64_t len, const Sources*... src) {
     static_assert((std::is_same_v<T, Sources> && ...));
     using V = Vector<T, bytes / sizeof(T)>;
-    constexpr int lanes = lanesOf<V>;
-    if (len < lanes) {
-        storePart(dst, op(loadPart<V>(src, int(len))...), int(len));
-        return;
-    }
-    // The last whole vector may overlap elements that the loop has replaced by then, so it is worked out
-    // first.
-    const V last = op(load<V>(src + len - lanes)...);
-    int64_t i = 0;
-    for (; i < len - 4 * lanes; i += 4 * lanes) {
-#pragma GCC unroll 4
-        for (int k = 0; k < 4; ++k) {
-            store(dst + i + k * lanes, op(load<V>(src + i + k * lanes)...));
-        }
-    }
-    for (; i < len - lanes; i += lanes) {
-        store(dst + i, op(load<V>(src + i)...));
-    }
-    store(dst + len - lanes, last);
+    mapFrom<V>([&](const Sources*... p) { return op(load<V>(p)...); }, dst, len, src...);
 }
 
 // For operations on more than an element: calls body(i, lanes) for every whole vector of len elements, then

@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <immintrin.h>
+#include <limits>
 #include <type_traits>
 
 namespace zelto::LEVEL {
@@ -56,16 +57,23 @@ template <class V>
     __builtin_memcpy(p, &v, sizeof v);
 }
 
-// Copies less bytes than the widest vector has, in pieces that may overlap.
+// Copies less than `limit` bytes, in pieces that may overlap.
+template <int limit = 32>
 [[gnu::always_inline]] inline void copyPart(void* to, const void* from, size_t bytes) {
     auto copyEnds = [&]<class Piece>(Piece) {
         auto last = load<Piece>(static_cast<const char*>(from) + bytes - sizeof(Piece));
         store(to, load<Piece>(from));
         store(static_cast<char*>(to) + bytes - sizeof(Piece), last);
     };
-    if (bytes >= 16) {
+    struct TwoVectors {
+        u8x16 low, high;
+    };
+    static_assert(limit <= 64);
+    if (limit > 32 && bytes >= 32) {
+        copyEnds(TwoVectors());
+    } else if (limit > 16 && bytes >= 16) {
         copyEnds(u8x16());
-    } else if (bytes >= 8) {
+    } else if (limit > 8 && bytes >= 8) {
         copyEnds(uint64_t());
     } else if (bytes >= 4) {
         copyEnds(uint32_t());
@@ -80,13 +88,13 @@ template <class V>
 template <class V>
 [[gnu::always_inline]] inline V loadPart(const void* p, int count) {
     V v{};
-    copyPart(&v, p, count * sizeof(LaneOf<V>));
+    copyPart<sizeof(V)>(&v, p, count * sizeof(LaneOf<V>));
     return v;
 }
 
 template <class V>
 [[gnu::always_inline]] inline void storePart(void* p, V v, int count) {
-    copyPart(p, &v, count * sizeof(LaneOf<V>));
+    copyPart<sizeof(V)>(p, &v, count * sizeof(LaneOf<V>));
 }
 
 // ---- Lane by lane ----
@@ -113,10 +121,11 @@ template <class V, class T>
     return LaneOf<V>(value) - V{}; // a sum would lose the sign of a negative zero
 }
 
-#define INTEGER_OPERATION(name, type, intrinsic)                                                             \
+#define OPERATION(name, type, Register, intrinsic)                                                           \
     [[gnu::always_inline]] inline type name(type a, type b) {                                                \
-        return type(intrinsic(__m128i(a), __m128i(b)));                                                      \
+        return type(intrinsic(Register(a), Register(b)));                                                    \
     }
+#define INTEGER_OPERATION(name, type, intrinsic) OPERATION(name, type, __m128i, intrinsic)
 
 INTEGER_OPERATION(addSaturate, u8x16, _mm_adds_epu8)
 INTEGER_OPERATION(addSaturate, i8x16, _mm_adds_epi8)
@@ -130,11 +139,46 @@ INTEGER_OPERATION(average, u8x16, _mm_avg_epu8) // (a + b + 1) >> 1
 INTEGER_OPERATION(average, u16x8, _mm_avg_epu16)
 INTEGER_OPERATION(mulHigh, u16x8, _mm_mulhi_epu16) // the upper half of the product
 INTEGER_OPERATION(mulHigh, i16x8, _mm_mulhi_epi16)
+
+// The compiler finds these instructions for integers only.
+OPERATION(min, f32x4, __m128, _mm_min_ps)
+OPERATION(max, f32x4, __m128, _mm_max_ps)
+OPERATION(min, f64x2, __m128d, _mm_min_pd)
+OPERATION(max, f64x2, __m128d, _mm_max_pd)
+#ifdef __AVX__
+using f32x8 = Vector<float, 8>;
+using f64x4 = Vector<double, 4>;
+OPERATION(min, f32x8, __m256, _mm256_min_ps)
+OPERATION(max, f32x8, __m256, _mm256_max_ps)
+OPERATION(min, f64x4, __m256d, _mm256_min_pd)
+OPERATION(max, f64x4, __m256d, _mm256_max_pd)
+#endif
 #undef INTEGER_OPERATION
+#undef OPERATION
+
+#ifndef __SSE4_1__
+// SSE2 has neither these nor a comparison of unsigned lanes.
+[[gnu::always_inline]] inline u16x8 min(u16x8 a, u16x8 b) {
+    return a - subSaturate(a, b);
+}
+
+[[gnu::always_inline]] inline u16x8 max(u16x8 a, u16x8 b) {
+    return subSaturate(a, b) + b;
+}
+#endif
 
 // a[2i] * b[2i] + a[2i+1] * b[2i+1]
 [[gnu::always_inline]] inline i32x4 mulAddPairs(i16x8 a, i16x8 b) {
     return i32x4(_mm_madd_epi16(__m128i(a), __m128i(b)));
+}
+
+// The same for sums that fit 16 bits.
+[[gnu::always_inline]] inline i16x8 mulAddPairs(u8x16 a, i8x16 b) {
+#ifdef __SSSE3__
+    return i16x8(_mm_maddubs_epi16(__m128i(a), __m128i(b)));
+#else
+    return (i16x8(a) & 0xFF) * (i16x8(b) << 8 >> 8) + i16x8(u16x8(a) >> 8) * (i16x8(b) >> 8);
+#endif
 }
 
 // ---- From one element type to another ----
@@ -192,6 +236,28 @@ template <class Narrow>
     }
 }
 
+template <class Narrow>
+[[gnu::always_inline]] inline Narrow pack(u16x8 low, u16x8 high) {
+    constexpr u16x8 most = u16x8{} + std::numeric_limits<LaneOf<Narrow>>::max();
+    return pack<Narrow>(i16x8(min(low, most)), i16x8(min(high, most)));
+}
+
+// Applies op, which takes and gives 32-bit lanes, to integers of any width. What it gives must lie in their
+// range.
+template <class Op, class V, class... Others>
+[[gnu::always_inline]] inline V inWideLanes(Op op, V v, Others... others) {
+    if constexpr (sizeof(LaneOf<V>) == 4) {
+        return op(v, others...);
+    } else if constexpr (sizeof(LaneOf<V>) == 2) {
+        return pack<V>(op(widenLow<i32x4>(v), widenLow<i32x4>(others)...),
+                       op(widenHigh<i32x4>(v), widenHigh<i32x4>(others)...));
+    } else {
+        using Wide = std::conditional_t<std::is_signed_v<LaneOf<V>>, i16x8, u16x8>;
+        return pack<V>(i16x8(inWideLanes(op, widenLow<Wide>(v), widenLow<Wide>(others)...)),
+                       i16x8(inWideLanes(op, widenHigh<Wide>(v), widenHigh<Wide>(others)...)));
+    }
+}
+
 // Exact or under the caller's rounding mode, from one number type to another of the same width. Floats must
 // lie in the integer's range.
 [[gnu::always_inline]] inline f32x4 toFloat(i32x4 v) {
@@ -220,7 +286,49 @@ using i32x8 = Vector<int32_t, 8>;
 [[gnu::always_inline]] inline i32x8 truncateToInt(Vector<float, 8> v) {
     return i32x8(_mm256_cvttps_epi32(__m256(v)));
 }
+
+template <class Narrow>
+[[gnu::always_inline]] inline Narrow pack(i32x8 v) {
+    return pack<Narrow>(i32x4(_mm256_castsi256_si128(__m256i(v))),
+                        i32x4(_mm256_extractf128_si256(__m256i(v), 1)));
+}
 #endif
+
+// Applies op to integers as doubles, as many at a time as a vector holds, and rounds the results under the
+// current mode. They must lie in the integers' range.
+template <class Op, class... V>
+[[gnu::always_inline]] inline i32x4 inDoubles(Op op, V... v) {
+#ifdef __AVX__
+    return i32x4(_mm256_cvtpd_epi32(__m256d(op(f64x4(_mm256_cvtepi32_pd(__m128i(v)))...))));
+#else
+    auto half = [&](auto... pair) { return _mm_cvtpd_epi32(__m128d(op(f64x2(_mm_cvtepi32_pd(pair))...))); };
+    return i32x4(
+        _mm_unpacklo_epi64(half(__m128i(v)...), half(_mm_unpackhi_epi64(__m128i(v), __m128i(v))...)));
+#endif
+}
+
+// As many integers from any address as V has lanes, each made as wide as V's or a float.
+template <class V, class T>
+[[gnu::always_inline]] inline V loadWidened(const T* p) {
+    using Lane = LaneOf<V>;
+    constexpr int lanes = lanesOf<V>;
+    if constexpr (std::is_floating_point_v<Lane>) {
+        return toFloat(loadWidened<Vector<int32_t, lanes>>(p));
+    } else if constexpr (sizeof(V) == 32) {
+        using Half = Vector<Lane, lanes / 2>;
+        return V(_mm256_set_m128i(__m128i(loadWidened<Half>(p + lanes / 2)), __m128i(loadWidened<Half>(p))));
+    } else if constexpr (sizeof(Lane) == 2 * sizeof(T)) {
+        return widenLow<V>(Vector<T>(u64x2{load<uint64_t>(p)}));
+    } else {
+        static_assert(sizeof(Lane) == 4 && std::is_same_v<T, uint8_t>);
+        const u32x4 bytes = {load<uint32_t>(p)};
+#ifdef __SSE4_1__
+        return V(_mm_cvtepu8_epi32(__m128i(bytes)));
+#else
+        return widenLow<V>(widenLow<u16x8>(u8x16(bytes)));
+#endif
+    }
+}
 
 // ---- Across lanes ----
 

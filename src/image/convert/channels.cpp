@@ -1,0 +1,102 @@
+#include "image/region.h"
+#include "simd/map.h"
+
+namespace zelto::LEVEL {
+
+// Between one channel and four the pointer picks one of the four. Others may be filling the rest meanwhile,
+// so that not even their own values may be written there.
+
+template <class T>
+static StatusCode copyC1C4(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    forEachRow(pSrc, srcStep, pixels<4>(pDst), dstStep, roiSize.width, roiSize.height,
+               [](const T* src, auto* dst, int64_t n) {
+                   constexpr int perWord = sizeof(uint64_t) / sizeof(T);
+                   int64_t i = 0;
+                   for (; i <= n - perWord; i += perWord) {
+                       const auto word = load<uint64_t>(src + i);
+#pragma GCC unroll 8
+                       for (int k = 0; k < perWord; ++k) {
+                           dst[i + k].channels[0] = T(word >> k * 8 * sizeof(T));
+                       }
+                   }
+                   for (; i < n; ++i) {
+                       dst[i].channels[0] = elements(src)[i];
+                   }
+               });
+    return vekStsNoErr;
+}
+
+template <class T>
+static StatusCode copyC4C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    forEachRow(pixels<4>(pSrc), srcStep, pDst, dstStep, roiSize.width, roiSize.height,
+               [](auto* src, T* dst, int64_t n) {
+                   auto* to = elements(dst);
+#pragma GCC ivdep
+                   for (int64_t i = 0; i < n; ++i) {
+                       to[i] = src[i].channels[0];
+                   }
+               });
+    return vekStsNoErr;
+}
+
+StatusCode vekiCopy_8u_C1C4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                             RegionSize roiSize) {
+    return copyC1C4(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiCopy_16s_C1C4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                              RegionSize roiSize) {
+    return copyC1C4(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiCopy_8u_C4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                             RegionSize roiSize) {
+    return copyC4C1(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiCopy_16s_C4C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                              RegionSize roiSize) {
+    return copyC4C1(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                              RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    // Four pixels of three bytes, read by words that stay within them, and the alpha that was there.
+    auto fourPixels = [](const Pixel<uint8_t, 3>* src, const Pixel<uint8_t, 4>* dst) {
+        const uint8_t* p = src->channels;
+        const u32x4 colours = {load<uint32_t>(p), load<uint32_t>(p + 3), load<uint32_t>(p + 6),
+                               load<uint32_t>(p + 8) >> 8};
+        return (colours & 0xFFFFFF) | (load<u32x4>(dst) & 0xFF000000);
+    };
+    forEachRow(pixels<3>(pSrc), srcStep, pixels<4>(pDst), dstStep, roiSize.width, roiSize.height,
+               [&](auto* src, auto* dst, int64_t n) { mapFrom<u32x4>(fourPixels, dst, n, src, dst); });
+    return vekStsNoErr;
+}
+
+StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                            RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    forEachRow(pSrc, srcStep, pixels<3>(pDst), dstStep, roiSize.width, roiSize.height,
+               [](const uint8_t* src, auto* dst, int64_t n) {
+#pragma GCC ivdep
+                   for (int64_t i = 0; i < n; ++i) {
+                       for (uint8_t& channel : dst[i].channels) {
+                           channel = src[i];
+                       }
+                   }
+               });
+    return vekStsNoErr;
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,47 @@
+#include "image/region.h"
+#include "simd/vector.h"
+
+namespace zelto::LEVEL {
+
+// The gray of eight pixels, in the lower half of the vector. The weights are 4096ths; the quicker sum drops
+// what each product has below a 16th.
+template <bool exact>
+[[gnu::always_inline]] static inline u8x16 grayOfEight(const uint8_t* pixels) {
+    const u16x8 redBlue = {1225, 467, 1225, 467, 1225, 467, 1225, 467},
+                green = {2404, 0, 2404, 0, 2404, 0, 2404, 0};
+    auto weighed = [&](u16x8 four) {
+        if (exact) {
+            return (mulAddPairs(i16x8(four & 0xFF), i16x8(redBlue)) +
+                    mulAddPairs(i16x8(four >> 8), i16x8(green)) + 256) >>
+                   12;
+        }
+        const u16x8 sixteenths = mulHigh(four << 8, redBlue) + mulHigh(four & 0xFF00, green);
+        return mulAddPairs(i16x8(sixteenths), broadcast<i16x8>(1));
+    };
+    i16x8 gray = pack<i16x8>(weighed(load<u16x8>(pixels)), weighed(load<u16x8>(pixels + 16)));
+    if (!exact) {
+        gray = (gray + 8) >> 4;
+    }
+    return pack<u8x16>(gray, gray);
+}
+
+StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                   RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    for (int y = 0; y < roiSize.height; ++y) {
+        const uint8_t* src = rowAt(pSrc, srcStep, y);
+        uint8_t* dst = rowAt(pDst, dstStep, y);
+        int64_t left = roiSize.width;
+        for (; left >= 8; left -= 8, src += 32, dst += 8) {
+            store(dst, u64x2(grayOfEight<targetLevel == levelMx>(src))[0]);
+        }
+        uint8_t last[32] = {};
+        copyPart(last, src, 4 * left);
+        storePart(dst, grayOfEight<true>(last), int(left));
+    }
+    return vekStsNoErr;
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,260 @@
+#include "image/region.h"
+#include "simd/vector.h"
+
+namespace zelto::LEVEL {
+
+using IntVector = Vector<int32_t, floatLanes>;
+
+// As many pixels as a vector has lanes. The values of integer types count from the least one up.
+struct Channels {
+    FloatVector first, second, third;
+};
+
+template <class T>
+constexpr bool isFloat = std::is_floating_point_v<T>;
+
+// A channel at full strength.
+template <class T>
+constexpr float full = isFloat<T>       ? 1
+                       : sizeof(T) == 1 ? 255
+                                        : 65535;
+
+// ---- Pixels in memory ----
+
+struct Pair {
+    FloatVector a, b;
+};
+
+// From the lanes a0 b0 a1 b1 ... to a0 a1 ... and b0 b1 ..., and back. AVX shuffles within 16 bytes only, so
+// in between its lanes stand in another order.
+[[gnu::always_inline]] static inline Pair unzip(FloatVector low, FloatVector high) {
+#ifdef __AVX__
+    return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
+            __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
+#else
+    return {__builtin_shufflevector(low, high, 0, 2, 4, 6), __builtin_shufflevector(low, high, 1, 3, 5, 7)};
+#endif
+}
+
+[[gnu::always_inline]] static inline Pair zip(FloatVector a, FloatVector b) {
+#ifdef __AVX__
+    return {__builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13),
+            __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15)};
+#else
+    return {__builtin_shufflevector(a, b, 0, 4, 1, 5), __builtin_shufflevector(a, b, 2, 6, 3, 7)};
+#endif
+}
+
+// Upper bits become floats where they are and are divided then: AVX can't shift its wide vectors.
+[[gnu::always_inline]] static inline Channels loadPixels(const uint8_t* p) {
+    const IntVector bits = load<IntVector>(p);
+    return {toFloat(bits & 0xFF), toFloat(bits & 0xFF00) / 0x100, toFloat(bits & 0xFF0000) / 0x10000};
+}
+
+[[gnu::always_inline]] static inline Channels loadPixels(const int16_t* p) {
+    const auto [ab, c] = unzip(load<FloatVector>(p), load<FloatVector>(p + 2 * floatLanes));
+    const IntVector a = IntVector(ab) ^ 0x8000, b = IntVector(ab) & 0xFFFF0000;
+    return {toFloat(a & 0xFFFF), toFloat(b) / 0x10000 + 0x8000, toFloat((IntVector(c) ^ 0x8000) & 0xFFFF)};
+}
+
+[[gnu::always_inline]] static inline Channels loadPixels(const float* p) {
+    const Pair low = unzip(load<FloatVector>(p), load<FloatVector>(p + floatLanes)),
+               high = unzip(load<FloatVector>(p + 2 * floatLanes), load<FloatVector>(p + 3 * floatLanes));
+    const Pair ac = unzip(low.a, high.a);
+    return {ac.a, unzip(low.b, high.b).a, ac.b};
+}
+
+enum Rounding { halfUp, nearlyHalfUp, down, callersMode };
+
+template <Rounding rounding>
+[[gnu::always_inline]] static inline IntVector toInteger(FloatVector v) {
+    if (rounding == callersMode) {
+        return roundToInt(v);
+    }
+    return truncateToInt(rounding == halfUp ? v + 0.5f : rounding == nearlyHalfUp ? v + 0.49999f : v);
+}
+
+// The fourth channel gets no useful value.
+template <Rounding rounding>
+[[gnu::always_inline]] static inline void storePixels(uint8_t* p, Channels v) {
+    store(p, toInteger<rounding>(v.first) | toInteger<rounding>(v.second) << 8 |
+                 toInteger<rounding>(v.third) << 16);
+}
+
+template <Rounding rounding>
+[[gnu::always_inline]] static inline void storePixels(int16_t* p, Channels v) {
+    const IntVector ab = toInteger<rounding>(v.first) | toInteger<rounding>(v.second) << 16,
+                    c = toInteger<rounding>(v.third);
+    const Pair pixels = zip(FloatVector(ab ^ 0x80008000), FloatVector(c ^ 0x8000));
+    store(p, pixels.a);
+    store(p + 2 * floatLanes, pixels.b);
+}
+
+template <Rounding>
+[[gnu::always_inline]] static inline void storePixels(float* p, Channels v) {
+    const Pair ac = zip(v.first, v.third), b = zip(v.second, v.second);
+    const Pair low = zip(ac.a, b.a), high = zip(ac.b, b.b);
+    store(p, low.a);
+    store(p + floatLanes, low.b);
+    store(p + 2 * floatLanes, high.a);
+    store(p + 3 * floatLanes, high.b);
+}
+
+// Copies everything but alpha.
+template <class T>
+[[gnu::always_inline]] static inline void copyColours(const T* src, T* dst, int count) {
+    if (sizeof(T) == 1 && targetLevel != levelMx && count == floatLanes) {
+        // It is quicker to write alpha with its own value than to go round it.
+        store(dst, (load<IntVector>(src) & 0xFFFFFF) | (load<IntVector>(dst) & ~0xFFFFFF));
+        return;
+    }
+#pragma GCC unroll 8
+    for (int i = 0; i < 4 * count; i += 4) {
+        __builtin_memcpy(dst + i, src + i, 3 * sizeof(T));
+    }
+}
+
+// Calls convert(src, dst, inGroup) for a vector of pixels at a time. The last pixels of a row, fewer than
+// four, are in no group: some levels convert them in another way.
+template <class T, class Convert>
+static StatusCode convertPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
+                                Convert convert) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    T pixels[4 * floatLanes] = {};
+    for (int y = 0; y < roiSize.height; ++y) {
+        const T* src = rowAt(pSrc, wholeElements<T>(srcStep), y);
+        T* dst = rowAt(pDst, wholeElements<T>(dstStep), y);
+        int inGroups = roiSize.width & ~3;
+        for (; inGroups >= floatLanes; inGroups -= floatLanes) {
+            convert(src, pixels, std::true_type());
+            copyColours(pixels, dst, floatLanes);
+            src += 4 * floatLanes;
+            dst += 4 * floatLanes;
+        }
+        auto convertSome = [&](int count, auto inGroup) {
+            __builtin_memcpy(pixels, src, 4 * sizeof(T) * count);
+            convert(pixels, pixels, inGroup);
+            copyColours(pixels, dst, count);
+            src += 4 * count;
+            dst += 4 * count;
+        };
+        if (inGroups > 0) {
+            convertSome(inGroups, std::true_type());
+        }
+        if (roiSize.width % 4 > 0) {
+            convertSome(roiSize.width % 4, std::false_type());
+        }
+    }
+    return vekStsNoErr;
+}
+
+// ---- Colours ----
+
+// The levels agree about a colour except for its last bit: each has its own rounding and order of operations,
+// and hosts have pictures to compare with.
+
+template <class T>
+[[gnu::always_inline]] static inline Channels hlsOf(Channels rgb) {
+    const auto [r, g, b] = rgb;
+    const FloatVector most = max(max(r, g), b), least = min(min(r, g), b);
+    const FloatVector spread = most - least, sum = most + least;
+    const auto isRed = r == most, isGreen = g == most;
+
+    FloatVector hue = isRed ? g - b : isGreen ? b - r : r - g;
+    hue = hue * 60 / spread + (isRed ? 0 : isGreen ? 120.f : 240.f);
+    hue = hue < 0 ? hue + 360 : hue;
+    hue = targetLevel == levelMx || isFloat<T> ? hue * full<T> / 360 : hue * (full<T> / 360);
+    const FloatVector saturation = spread / min(sum, 2 * full<T> - sum) * full<T>;
+
+    // What grey pixels got from dividing by nothing is dropped.
+    const auto isColoured = spread > (isFloat<T> ? 0x1p-23f : 0);
+    return {isColoured ? hue : 0, sum * 0.5f, isColoured ? saturation : 0};
+}
+
+template <class T>
+static StatusCode rgbToHls(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize) {
+    return convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
+        constexpr Rounding rounding = targetLevel == levelMx                   ? halfUp
+                                      : targetLevel <= levelU8                 ? down
+                                      : std::is_same_v<T, int16_t> && !inGroup ? down
+                                                                               : callersMode;
+        storePixels<rounding>(dst, hlsOf<T>(loadPixels(src)));
+    });
+}
+
+enum Arithmetic {
+    dividing,
+    slopeFirst, // multiplies with reciprocals: hue / 60 * difference
+    slopeLast,  //                              difference * hue / 60
+};
+
+template <class T, Arithmetic arithmetic>
+[[gnu::always_inline]] static inline Channels rgbOf(Channels hls) {
+    auto over = [](FloatVector x, float divisor) {
+        return arithmetic == dividing ? x / divisor : x * (1 / divisor);
+    };
+    const FloatVector h = arithmetic == dividing ? hls.first * 360 / full<T> : hls.first * (360 / full<T>),
+                      l = over(hls.second, full<T>), s = over(hls.third, full<T>);
+
+    const FloatVector dark = arithmetic == dividing ? (s + 1) * l : l * s + l,
+                      light = arithmetic == slopeLast ? (s - l * s) + l : (l + s) - l * s;
+    const FloatVector most = l <= 0.5f ? dark : light, least = (l + l) - most, difference = most - least;
+
+    // A channel rises over 60 degrees, stays for 120 and falls over 60.
+    auto channel = [&](FloatVector hue) {
+        const FloatVector x = min(hue, 240 - hue);
+        const FloatVector slope =
+            least + (arithmetic == slopeFirst ? over(x, 60) * difference : over(difference * x, 60));
+        FloatVector value = hue < 240 ? slope : least;
+        value = hue < 180 ? most : value;
+        value = hue < 60 ? slope : value;
+        if (isFloat<T>) {
+            return s == 0 ? l : value; // however far outside 0 to 1
+        }
+        return min(value * full<T>, broadcast<FloatVector>(full<T>)); // a caller's mode may round up
+    };
+    const FloatVector red = h + 120, blue = h - 120;
+    return {channel(red > 360 ? red - 360 : red), channel(h), channel(blue < 0 ? blue + 360 : blue)};
+}
+
+struct RgbRule {
+    Arithmetic arithmetic;
+    Rounding rounding;
+};
+
+template <class T>
+constexpr RgbRule rgbRule(bool inGroup) {
+    if (targetLevel == levelMx) {
+        return {dividing, halfUp};
+    }
+    // At m7 and u8, then from y8 on: pixels in groups of four, and the last ones.
+    constexpr RgbRule rules[3][4] = {
+        {{slopeFirst, down}, {slopeFirst, down}, {slopeLast, callersMode}, {dividing, down}},
+        {{slopeFirst, down}, {dividing, nearlyHalfUp}, {slopeLast, callersMode}, {slopeFirst, callersMode}},
+        {{slopeFirst, {}}, {dividing, {}}, {slopeFirst, {}}, {dividing, {}}}, // floats aren't rounded
+    };
+    return rules[sizeof(T) / 2][(targetLevel >= levelY8 ? 2 : 0) + !inGroup];
+}
+
+template <class T>
+static StatusCode hlsToRgb(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize) {
+    return convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
+        constexpr RgbRule rule = rgbRule<T>(inGroup);
+        storePixels<rule.rounding>(dst, rgbOf<T, rule.arithmetic>(loadPixels(src)));
+    });
+}
+
+#define CONVERSION(name, T, function)                                                                        \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {          \
+        return function(pSrc, srcStep, pDst, dstStep, roiSize);                                              \
+    }
+CONVERSION(vekiRGBToHLS_8u_AC4R, uint8_t, rgbToHls)
+CONVERSION(vekiRGBToHLS_16s_AC4R, int16_t, rgbToHls)
+CONVERSION(vekiRGBToHLS_32f_AC4R, float, rgbToHls)
+CONVERSION(vekiHLSToRGB_8u_AC4R, uint8_t, hlsToRgb)
+CONVERSION(vekiHLSToRGB_16s_AC4R, int16_t, hlsToRgb)
+CONVERSION(vekiHLSToRGB_32f_AC4R, float, hlsToRgb)
+
+} // namespace zelto::LEVEL

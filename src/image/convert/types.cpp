@@ -1,0 +1,212 @@
+#include "core/rounding.h"
+#include "image/region.h"
+#include "simd/map.h"
+
+#include <limits>
+
+namespace zelto::LEVEL {
+
+// ---- From integers ----------------------------------------------------------------------------------------
+
+// As many elements as V has lanes; those beyond the range of V's type become its least or greatest value.
+template <class V, class S>
+[[gnu::always_inline]] static inline V converted(const S* p) {
+    if constexpr (sizeof(LaneOf<V>) > sizeof(S)) {
+        return loadWidened<V>(p);
+    } else if constexpr (sizeof(S) == 2) {
+        return pack<V>(load<Vector<S>>(p), load<Vector<S>>(p + 8));
+    } else {
+        auto eight = [](const S* q) { return pack<i16x8>(load<i32x4>(q), load<i32x4>(q + 4)); };
+        return pack<V>(eight(p), eight(p + 8));
+    }
+}
+
+template <int channels, class S, class D>
+static void convertRows(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+    constexpr bool wider = sizeof(D) > sizeof(S);
+    using V = Vector<D, (wider ? widestVector : 16) / sizeof(D)>;
+    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(channels) * roiSize.width, roiSize.height,
+               [](const S* src, D* dst, int64_t n) { mapFrom<V>(converted<V, S>, dst, n, src); });
+}
+
+template <int channels, class S, class D>
+static StatusCode convert(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    convertRows<channels>(pSrc, srcStep, pDst, dstStep, roiSize);
+    return vekStsNoErr;
+}
+
+// Three of four channels; the destination's alpha stays.
+template <class S>
+static StatusCode convertAC4(const S* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                             RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    auto pixel = [](const S* src, const float* dst) {
+        constexpr i32x4 alpha = {0, 0, 0, -1};
+        return alpha ? load<f32x4>(dst) : loadWidened<f32x4>(src);
+    };
+    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
+               [&](const S* src, float* dst, int64_t n) { mapFrom<f32x4>(pixel, dst, n, src, dst); });
+    return vekStsNoErr;
+}
+
+StatusCode vekiConvert_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_8u16s_C4R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_8u32s_C1R(const uint8_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_8u32f_C4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_8u32f_AC4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                  RegionSize roiSize) {
+    return convertAC4(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_16s8u_C1R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_16s8u_C4R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_16s32f_C1R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                  RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_16s32f_C4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                  RegionSize roiSize) {
+    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_16s32f_AC4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                   RegionSize roiSize) {
+    return convertAC4(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+// Alone among the conversions it takes any step.
+StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    convertRows<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+    return vekStsNoErr;
+}
+
+StatusCode vekiConvert_16u32f_C1R(const uint16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                  RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+}
+
+// ---- From floats ------------------------------------------------------------------------------------------
+
+// Integers that don't exceed T's range; what lies below it is left to the saturating pack.
+template <class T, bool halfAway, class V>
+[[gnu::always_inline]] static inline auto rounded(V x) {
+    constexpr bool nanIsZero = targetLevel == levelMx || (halfAway && std::is_same_v<T, uint16_t>);
+    const V limited = min(x, broadcast<V>(std::numeric_limits<T>::max())); // this is also what a NaN becomes
+    using Bits = decltype(x == x);
+    const V half = V((Bits(limited) & INT32_MIN) | Bits(broadcast<V>(0.5f)));
+    const Bits n = halfAway ? truncateToInt(limited + half) : roundToInt(limited);
+    return nanIsZero ? n & (x == x) : n;
+}
+
+template <class T, bool halfAway>
+[[gnu::always_inline]] static inline Vector<T> roundedVector(const float* p) {
+    using Wide = std::conditional_t<std::is_same_v<T, uint16_t>, u16x8, i16x8>;
+    auto eight = [](const float* q) {
+        if constexpr (floatLanes == 8) {
+            return pack<Wide>(rounded<T, halfAway>(load<FloatVector>(q)));
+        } else {
+            return pack<Wide>(rounded<T, halfAway>(load<f32x4>(q)), rounded<T, halfAway>(load<f32x4>(q + 4)));
+        }
+    };
+    if constexpr (sizeof(T) == 1) {
+        return pack<Vector<T>>(eight(p), eight(p + 8));
+    } else {
+        return eight(p);
+    }
+}
+
+template <int channels, class D>
+static StatusCode convert(const float* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,
+                          RoundingMode roundMode) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    const bool halfAway = roundMode != roundTowardZero && roundMode != roundNearestEven;
+    withRounding(roundMode, [&] {
+        forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(channels) * roiSize.width, roiSize.height,
+                   [&](const float* src, D* dst, int64_t n) {
+                       if (halfAway) {
+                           mapFrom<Vector<D>>(roundedVector<D, true>, dst, n, src);
+                       } else {
+                           mapFrom<Vector<D>>(roundedVector<D, false>, dst, n, src);
+                       }
+                   });
+    });
+    return vekStsNoErr;
+}
+
+StatusCode vekiConvert_32f8u_C1R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize, RoundingMode roundMode) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
+}
+
+StatusCode vekiConvert_32f8u_C4R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize, RoundingMode roundMode) {
+    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
+}
+
+StatusCode vekiConvert_32f16s_C4R(const float* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize, RoundingMode roundMode) {
+    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
+}
+
+StatusCode vekiConvert_32f16u_C1R(const float* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize, RoundingMode roundMode) {
+    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
+}
+
+} // namespace zelto::LEVEL

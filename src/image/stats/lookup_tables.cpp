@@ -1,0 +1,190 @@
+#include "core/memory.h"
+#include "image/region.h"
+#include "image/stats/levels.h"
+#include "simd/map.h"
+
+namespace zelto::LEVEL {
+
+enum Interpolation { stepwise, linear };
+
+template <class Pixel, class Number>
+[[gnu::always_inline]] static inline Pixel saturated(Number x) {
+    return Pixel(max(Number(0), min(x, Number(valuesOf<Pixel> - 1))));
+}
+
+// Sets what becomes of each value of a pixel. Where intervals overlap, the last one holds; values in none
+// stay as they are.
+template <Interpolation interpolation, class T>
+static void fillTable(T* table, const Element<int32_t>* values, const Element<int32_t>* levels,
+                      int32_t nLevels) {
+    auto keep = [&](int32_t first, int32_t end) {
+        for (int32_t i = first; i < end; ++i) {
+            table[i] = T(i);
+        }
+    };
+    keep(0, firstFrom<T>(levels[0]));
+    for (int32_t k = 0; k < nLevels - 1; ++k) {
+        const int32_t first = firstFrom<T>(levels[k]), end = firstFrom<T>(levels[k + 1]);
+        if (interpolation == linear && end - first > 1) {
+            const double slope = (double(values[k + 1]) - values[k]) / (double(levels[k + 1]) - levels[k]);
+            const double offset = (values[k] + 0.5) - levels[k] * slope;
+            for (int32_t i = first; i < end; ++i) {
+                table[i] = saturated<T>(i * slope + offset);
+            }
+        } else {
+            const T value = saturated<T, int32_t>(values[k]);
+            for (int32_t i = first; i < end; ++i) {
+                table[i] = value;
+            }
+        }
+    }
+    keep(firstFrom<T>(levels[nLevels - 1]), valuesOf<T>);
+}
+
+template <class T>
+static void lutApply_C1(const T* src, T* dst, int64_t width, const T* table) {
+    using V = Vector<T>;
+    auto lookUp = [&](V x) {
+        if constexpr (sizeof(T) == 1 && targetLevel < levelY8) { // which can't insert single bytes
+            u16x8 y;
+            for (int i = 0; i < 8; ++i) {
+                y[i] = table[x[2 * i]] | table[x[2 * i + 1]] << 8;
+            }
+            return V(y);
+        } else {
+            V y;
+            for (int i = 0; i < lanesOf<V>; ++i) {
+                y[i] = table[x[i]];
+            }
+            return y;
+        }
+    };
+    map(lookUp, dst, width, src);
+}
+
+static void lutApply_8u_AC4(const uint8_t* src, uint8_t* dst, int64_t n, const uint8_t tables[3][256]) {
+    for (int64_t i = 0; i < n; i += 4) {
+        const uint32_t pixel = load<uint32_t>(src + i);
+        store(dst + i, uint16_t(tables[0][pixel & 0xFF] | tables[1][pixel >> 8 & 0xFF] << 8));
+        dst[i + 2] = tables[2][pixel >> 16 & 0xFF];
+    }
+}
+
+// Without a table, by bisection. Where levels fall, that may find another interval than the last one that
+// holds the value.
+static void lutLevels_16u(const uint16_t* src, uint16_t* dst, int64_t width, const Element<int32_t>* values,
+                          const Element<int32_t>* levels, int32_t nLevels) {
+    for (int64_t x = 0; x < width; ++x) {
+        const uint16_t v = elements(src)[x];
+        if (v < levels[0] || v >= levels[nLevels - 1]) {
+            elements(dst)[x] = v;
+            continue;
+        }
+        int32_t interval = 0;
+        for (int32_t count = nLevels - 1; count > 1;) {
+            const int32_t half = count / 2;
+            const bool upper = v >= levels[interval + half];
+            interval += upper ? half : 0;
+            count = upper ? count - half : half;
+        }
+        elements(dst)[x] = saturated<uint16_t, int32_t>(values[interval]);
+    }
+}
+
+template <Interpolation interpolation, class T>
+static StatusCode lut_C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                         const int32_t* pValues, const int32_t* pLevels, int32_t nLevels) {
+    if (StatusCode error = nullError(pSrc, pDst, pValues, pLevels) ?: sizeError(roiSize)
+                               ?: stepError(srcStep, dstStep) ?: levelsError(nLevels, vekStsLUTNofLevelsErr)) {
+        return error;
+    }
+    auto mapRows = [&](auto mapRow) {
+        forEachRow(pSrc, srcStep, pDst, dstStep, roiSize.width, roiSize.height, mapRow);
+        return vekStsNoErr;
+    };
+    auto useTable = [&](T* table) {
+        fillTable<interpolation>(table, elements(pValues), elements(pLevels), nLevels);
+        return mapRows([&](const T* src, T* dst, int64_t width) { lutApply_C1(src, dst, width, table); });
+    };
+    if constexpr (sizeof(T) == 1) {
+        T table[valuesOf<T>];
+        return useTable(table);
+    } else {
+        constexpr int64_t largestWithoutTable = targetLevel == levelMx ? 6400 : 4096;
+        if (interpolation == stepwise && int64_t(roiSize.width) * roiSize.height <= largestWithoutTable) {
+            return mapRows([&](const T* src, T* dst, int64_t width) {
+                lutLevels_16u(src, dst, width, elements(pValues), elements(pLevels), nLevels);
+            });
+        }
+        const Scratch<T> table(valuesOf<T>);
+        return table ? useTable(table.data()) : vekStsMemAllocErr;
+    }
+}
+
+template <Interpolation interpolation>
+static StatusCode lut_8u_AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                             RegionSize roiSize, const int32_t* const pValues[3],
+                             const int32_t* const pLevels[3], const int32_t nLevels[3]) {
+    if (StatusCode error = nullError(pSrc, pDst, pValues, pLevels, nLevels)
+                               ?: levelsError(pValues, pLevels, nLevels, vekStsLUTNofLevelsErr)
+                               ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    uint8_t tables[3][256];
+    for (int c = 0; c < 3; ++c) {
+        fillTable<interpolation>(tables[c], elements(pValues[c]), elements(pLevels[c]), nLevels[c]);
+    }
+    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
+               [&](const uint8_t* src, uint8_t* dst, int64_t n) { lutApply_8u_AC4(src, dst, n, tables); });
+    return vekStsNoErr;
+}
+
+StatusCode vekiLUT_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                          RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                          int32_t nLevels) {
+    return lut_C1<stepwise>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                           RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                           int32_t nLevels) {
+    return lut_C1<stepwise>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                           RegionSize roiSize, const int32_t* const pValues[3],
+                           const int32_t* const pLevels[3], const int32_t nLevels[3]) {
+    return lut_8u_AC4<stepwise>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                            const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                            const int32_t nLevels[3]) {
+    return lut_8u_AC4<stepwise>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_Linear_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                 int32_t nLevels) {
+    return lut_C1<linear>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_Linear_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
+                                  int32_t nLevels) {
+    return lut_C1<linear>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_Linear_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                  RegionSize roiSize, const int32_t* const pValues[3],
+                                  const int32_t* const pLevels[3], const int32_t nLevels[3]) {
+    return lut_8u_AC4<linear>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                   const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                   const int32_t nLevels[3]) {
+    return lut_8u_AC4<linear>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues, pLevels, nLevels);
+}
+
+} // namespace zelto::LEVEL

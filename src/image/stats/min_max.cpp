@@ -1,0 +1,73 @@
+#include "image/region.h"
+#include "simd/vector.h"
+
+#include <cstring>
+
+namespace zelto::LEVEL {
+
+// op over all pixels of a vector. Pixel is an integer of a pixel's size.
+template <class Pixel>
+[[gnu::always_inline]] static inline Pixel reduce(u8x16 v, auto op) {
+    v = op(v, alignBytes<8>(v, v));
+    v = op(v, alignBytes<4>(v, v));
+    if constexpr (sizeof(Pixel) == 1) {
+        v = op(v, alignBytes<2>(v, v));
+        v = op(v, alignBytes<1>(v, v));
+    }
+    return Vector<Pixel>(v)[0];
+}
+
+template <class Pixel, int channels>
+static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                         uint8_t* pMax) {
+    if (StatusCode error = nullError(pSrc, pMin, pMax) ?: sizeError(roiSize)) {
+        return error;
+    }
+    auto lower = [](u8x16 a, u8x16 b) { return min(a, b); };
+    auto higher = [](u8x16 a, u8x16 b) { return max(a, b); };
+    const u8x16 first = u8x16(broadcast<Vector<Pixel>>(load<Pixel>(pSrc)));
+    u8x16 lowest[2] = {first, first}, highest[2] = {first, first};
+    auto take = [&](int k, u8x16 pixels) {
+        lowest[k] = min(lowest[k], pixels);
+        highest[k] = max(highest[k], pixels);
+    };
+    constexpr Pixel counted = Pixel((uint64_t(1) << 8 * channels) - 1);
+    Pixel minimum, maximum;
+    for (int64_t y = 0; y < roiSize.height; ++y) {
+        const uint8_t* row = rowAt(pSrc, srcStep, y);
+        const int64_t n = sizeof(Pixel) * int64_t(roiSize.width);
+        if (n < 16) {
+            u8x16 pixels = first;
+            copyPart(&pixels, row, n);
+            take(0, pixels);
+        } else {
+#pragma GCC unroll 2
+            for (int64_t i = 0; i < n - 32; i += 32) {
+                take(0, load<u8x16>(row + i));
+                take(1, load<u8x16>(row + i + 16));
+            }
+            take(0, load<u8x16>(row + max(n - 32, int64_t(0))));
+            take(1, load<u8x16>(row + n - 16));
+        }
+        minimum = reduce<Pixel>(lower(lowest[0], lowest[1]), lower) & counted;
+        maximum = reduce<Pixel>(higher(highest[0], highest[1]), higher) & counted;
+        if (minimum == 0 && maximum == counted) {
+            break;
+        }
+    }
+    memcpy(pMin, &minimum, channels);
+    memcpy(pMax, &maximum, channels);
+    return vekStsNoErr;
+}
+
+StatusCode vekiMinMax_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                             uint8_t* pMax) {
+    return minMax<uint8_t, 1>(pSrc, srcStep, roiSize, pMin, pMax);
+}
+
+StatusCode vekiMinMax_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t pMin[3],
+                              uint8_t pMax[3]) {
+    return minMax<uint32_t, 3>(pSrc, srcStep, roiSize, pMin, pMax);
+}
+
+} // namespace zelto::LEVEL
