@@ -463,6 +463,9 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
  * The means of 32f come from running sums: an infinite, a huge or no number in the source spoils the results
  * behind and below it.
  *
+ * The destination must not overlap the source. Its alpha elements are read and written back, so no other
+ * thread may write them meanwhile.
+ *
  * After the errors of all functions on images: vekStsMaskSizeErr for a mask without pixels, vekStsAnchorErr
  * for an anchor outside of it, vekStsMemAllocErr. */
 VEK_API StatusCode vekiFilterBox_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,

@@ -87,8 +87,7 @@ static void moveTotals(Sum* totals, const T* entering, const std::type_identity_
 }
 
 // Keeps running totals along the rows of the window, so that the sum of a window of any width is the
-// difference of two. Totals may wrap around, sums must fit. mean(sums, x) gives the elements from column x
-// on.
+// difference of two. Totals may wrap around, sums must fit. mean(sums, i) gives a row's elements from i on.
 template <class Sum, int channels, class T, class Mean>
 static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
     using Elements = Vector<T>;
