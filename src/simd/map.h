@@ -29,9 +29,9 @@ template <class V, class T, class Op, class... Sources>
     // first.
     const V last = op(src + len - lanes...);
     int64_t i = 0;
-    for (; i < len - 4 * lanes; i += 4 * lanes) {
-#pragma GCC unroll 4
-        for (int k = 0; k < 4; ++k) {
+    for (; i < len - 2 * lanes; i += 2 * lanes) {
+#pragma GCC unroll 2
+        for (int k = 0; k < 2; ++k) {
             store(dst + i + k * lanes, op(src + i + k * lanes...));
         }
     }
