@@ -1,7 +1,7 @@
-#include "signal/copy_set.h"
+#include "core/checks.h"
 #include "simd/map.h"
 
-#include <limits>
+#include <algorithm>
 
 namespace zelto::LEVEL {
 
@@ -12,21 +12,8 @@ static StatusCode shiftC(const T* pSrc, int32_t val, T* pDst, int32_t len) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len) ?: errorIf(val < 0, vekStsShiftErr)) {
         return error;
     }
-    constexpr int bits = 8 * sizeof(T);
-    if (val >= bits) {
-        if (direction == left || std::is_unsigned_v<T>) {
-            return zeroFill(pDst, len);
-        }
-        val = bits - 1; // the sign everywhere
-    }
-    // There is no shift of bytes: 16-bit lanes carry bits across, which are cleared.
-    using Lane = std::conditional_t<sizeof(T) == 1, uint16_t, T>;
-    const u8x16 kept = broadcast<u8x16>(direction == left ? 0xFF << val % 8 : 0xFF >> val % 8);
-    auto shift = [&](Vector<T> x) {
-        const auto lanes = Vector<Lane>(x);
-        const auto shifted = Vector<T>(direction == left ? lanes << val : lanes >> val);
-        return sizeof(T) == 1 ? shifted & Vector<T>(kept) : shifted;
-    };
+    const int count = std::min<int>(val, 8 * sizeof(T));
+    auto shift = [=](Vector<T> x) { return direction == left ? shiftLeft(x, count) : shiftRight(x, count); };
     map(shift, pDst, len, pSrc);
     return vekStsNoErr;
 }

@@ -167,6 +167,38 @@ OPERATION(max, f64x4, __m256d, _mm256_max_pd)
 }
 #endif
 
+[[gnu::always_inline]] inline i32x4 addSaturate(i32x4 a, i32x4 b) {
+    const i32x4 sum = i32x4(u32x4(a) + u32x4(b)), overflow = ~(a ^ b) & (a ^ sum);
+    return overflow < 0 ? a >> 31 ^ INT32_MAX : sum;
+}
+
+[[gnu::always_inline]] inline i32x4 subSaturate(i32x4 a, i32x4 b) {
+    const i32x4 difference = i32x4(u32x4(a) - u32x4(b)), overflow = (a ^ b) & (a ^ difference);
+    return overflow < 0 ? a >> 31 ^ INT32_MAX : difference;
+}
+
+// Shifts by any count: from the lanes' width on they leave 0 or, to the right, the sign.
+#define SHIFT(name, type, intrinsic)                                                                         \
+    [[gnu::always_inline]] inline type name(type a, int count) {                                             \
+        return type(intrinsic(__m128i(a), _mm_cvtsi32_si128(count)));                                        \
+    }
+SHIFT(shiftLeft, u16x8, _mm_sll_epi16)
+SHIFT(shiftLeft, i16x8, _mm_sll_epi16)
+SHIFT(shiftLeft, i32x4, _mm_sll_epi32)
+SHIFT(shiftRight, u16x8, _mm_srl_epi16)
+SHIFT(shiftRight, i16x8, _mm_sra_epi16)
+SHIFT(shiftRight, i32x4, _mm_sra_epi32)
+#undef SHIFT
+
+// There is no shift of bytes: wider lanes carry bits across, which are cleared. count must be less than 32.
+[[gnu::always_inline]] inline u8x16 shiftLeft(u8x16 a, int count) {
+    return u8x16(shiftLeft(u16x8(a), count)) & broadcast<u8x16>(0xFF << count);
+}
+
+[[gnu::always_inline]] inline u8x16 shiftRight(u8x16 a, int count) {
+    return u8x16(shiftRight(u16x8(a), count)) & broadcast<u8x16>(0xFF >> count);
+}
+
 // a[2i] * b[2i] + a[2i+1] * b[2i+1]
 [[gnu::always_inline]] inline i32x4 mulAddPairs(i16x8 a, i16x8 b) {
     return i32x4(_mm_madd_epi16(__m128i(a), __m128i(b)));
