@@ -183,6 +183,64 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Vectors: add, subtract and multiply --------------------------------------------------------------- */
 
+/* The exact result times 2^-scaleFactor, rounded to the nearest integer (halfway to the even one) and
+ * saturated. Every scaleFactor is allowed, negative ones too. A source may be the destination. */
+
+/* pSrc[i] + val, and pSrc1[i] + pSrc2[i] */
+VEK_API StatusCode veksAddC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksAddC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksAddC_16s_Sfs(const int16_t* pSrc, int16_t val, int16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksAddC_32s_Sfs(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksAdd_8u_Sfs(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len,
+                                  int32_t scaleFactor);
+VEK_API StatusCode veksAdd_16u_Sfs(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksAdd_16s_Sfs(const int16_t* pSrc1, const int16_t* pSrc2, int16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksAdd_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+
+/* pSrc[i] - val, but pSrc2[i] - pSrc1[i]: the first vector is subtracted from the second. */
+VEK_API StatusCode veksSubC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksSubC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksSubC_16s_Sfs(const int16_t* pSrc, int16_t val, int16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksSubC_32s_Sfs(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksSub_8u_Sfs(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len,
+                                  int32_t scaleFactor);
+VEK_API StatusCode veksSub_16u_Sfs(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksSub_16s_Sfs(const int16_t* pSrc1, const int16_t* pSrc2, int16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksSub_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+
+/* pSrc[i] * val, and pSrc1[i] * pSrc2[i]. With a scaleFactor above 22, veksMul_32s_Sfs rounds products of
+ * more than 53 bits before it scales them, except at processor level mx; that can change a result by 1. */
+VEK_API StatusCode veksMulC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksMulC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksMulC_16s_Sfs(const int16_t* pSrc, int16_t val, int16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksMulC_32s_Sfs(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksMul_8u_Sfs(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len,
+                                  int32_t scaleFactor);
+VEK_API StatusCode veksMul_16u_Sfs(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksMul_16s_Sfs(const int16_t* pSrc1, const int16_t* pSrc2, int16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksMul_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+
 /* ---- Vectors: divide ----------------------------------------------------------------------------------- */
 
 /* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], scaled, rounded and saturated. The first vector

@@ -3,11 +3,72 @@
 
 #include "simd/vector.h"
 
+#include <limits>
+
 namespace zelto::LEVEL {
 
 [[gnu::always_inline]] inline double powerOfTwo(int exponent) {
     const int64_t bits = int64_t(1023 + exponent) << 52;
     return load<double>(&bits);
+}
+
+// value * 2^n, n from 0 to the lanes' width
+template <class V>
+[[gnu::always_inline]] inline V scaleUp(V value, int n) {
+    using Lane = LaneOf<V>;
+    const V scaled = shiftLeft(value, n);
+    V limit = broadcast<V>(std::numeric_limits<Lane>::max());
+    if constexpr (std::is_signed_v<Lane>) {
+        limit ^= value >> (8 * sizeof(Lane) - 1);
+    }
+    return shiftRight(scaled, n) == value ? scaled : limit;
+}
+
+// (value + 2^(n-1)) >> n without overflow
+template <class V>
+[[gnu::always_inline]] inline V shiftRounded(V value, int n) {
+    return shiftRight(average(value, broadcast<V>((1 << (n - 1)) - 1)), n - 1);
+}
+
+[[gnu::always_inline]] inline i16x8 shiftRounded(i16x8 value, int n) {
+#ifdef __SSSE3__
+    return i16x8(_mm_mulhrs_epi16(__m128i(value), __m128i(broadcast<i16x8>(0x8000 >> n))));
+#else
+    return i16x8(shiftRounded(u16x8(value) ^ 0x8000, n) - broadcast<u16x8>(0x8000 >> n));
+#endif
+}
+
+// Bit n of each lane as bit 0. The other bits are anything, which spares bytes a step.
+template <class V>
+[[gnu::always_inline]] inline V bitAt(V value, int n) {
+    if constexpr (std::is_same_v<V, u8x16>) {
+        return V(shiftRight(u16x8(value), n < 8 ? n : 16));
+    } else {
+        return shiftRight(value, n);
+    }
+}
+
+// value / 2^n. Results with one bit more than a lane come halved: where bit 0 of odd is set, the half that
+// value lacks makes it half a unit too large (unsigned lanes) or too small (signed ones).
+template <class V>
+[[gnu::always_inline]] inline V scaleDown(V value, V odd, int n) {
+    constexpr bool isSigned = std::is_signed_v<LaneOf<V>>;
+    const V one = broadcast<V>(1), toEven = value & odd & one;
+    if constexpr (std::is_same_v<V, i32x4>) { // which has no average and no cheap saturation
+        if (n == 0) {
+            const V up = i32x4(u32x4(value) + u32x4(toEven));
+            return up ^ (up < value); // the largest value stays
+        }
+        const V quotient = shiftRight(value, n), remainder = value & broadcast<V>((1u << n) - 1);
+        return quotient - (remainder > broadcast<V>(1u << (n - 1)) - ((quotient | odd) & one));
+    } else {
+        if (n == 0) {
+            return isSigned ? addSaturate(value, toEven) : value - toEven;
+        }
+        // What is a tie, or looks like one, goes up. Where it mustn't, it is made a little less.
+        const V up = isSigned ? bitAt(value, n) | odd : bitAt(value, n) & ~odd;
+        return shiftRounded(subSaturate(value, ~up & one), n);
+    }
 }
 
 } // namespace zelto::LEVEL

@@ -1,0 +1,222 @@
+#include "core/rounding.h"
+#include "signal/copy_set.h"
+#include "signal/scale.h"
+#include "simd/map.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace zelto::LEVEL {
+
+// ---- Operations: how many bits their exact results have, these saturated, and these scaled down ----
+
+struct Addition {
+    template <class T>
+    static constexpr int bits = std::numeric_limits<T>::digits + 1;
+
+    template <class V>
+    static V saturated(V a, V b) {
+        return addSaturate(a, b);
+    }
+
+    template <class V>
+    static V scaledDown(V a, V b, int scaleFactor) {
+        const V odd = a ^ b;
+        if constexpr (std::is_signed_v<LaneOf<V>>) {
+            return scaleDown((a & b) + (odd >> 1), odd, scaleFactor - 1);
+        } else {
+            return scaleDown(average(a, b), odd, scaleFactor - 1);
+        }
+    }
+};
+
+// b - a
+struct Subtraction {
+    template <class T>
+    static constexpr int bits = std::numeric_limits<T>::digits + 1;
+
+    template <class V>
+    static V saturated(V a, V b) {
+        return subSaturate(b, a);
+    }
+
+    template <class V>
+    static V scaledDown(V a, V b, int scaleFactor) {
+        if constexpr (std::is_signed_v<LaneOf<V>>) {
+            const V odd = a ^ b;
+            return scaleDown((odd >> 1) - (a & ~b), odd, scaleFactor - 1);
+        } else {
+            return scaleDown(subSaturate(b, a), V{}, scaleFactor);
+        }
+    }
+};
+
+struct Multiplication {
+    template <class T>
+    static constexpr int bits = 2 * std::numeric_limits<T>::digits;
+
+    static u8x16 saturated(u8x16 a, u8x16 b) {
+        return ofProducts(a, b, [](u16x8 product) { return product; });
+    }
+    static i16x8 saturated(i16x8 a, i16x8 b) {
+        return ofProducts(a, b, [](i32x4 product) { return product; });
+    }
+    static u16x8 saturated(u16x8 a, u16x8 b) { return mulHigh(a, b) == 0 ? a * b : broadcast<u16x8>(0xFFFF); }
+
+    template <class V>
+    static V scaledDown(V a, V b, int scaleFactor) {
+        return ofProducts(a, b, [=](auto product) {
+            if constexpr (std::is_same_v<V, u16x8>) { // 32 bits, which the signed lanes hold only halved
+                return scaleDown(i32x4(u32x4(product) >> 1), product, scaleFactor - 1);
+            } else if constexpr (std::is_same_v<V, u8x16>) { // less than 2^15, which is packed faster
+                return i16x8(scaleDown(product, u16x8{}, scaleFactor));
+            } else {
+                return scaleDown(product, i32x4{}, scaleFactor);
+            }
+        });
+    }
+
+private:
+    // op's results for the exact products, saturated
+    template <class V, class Op>
+    static V ofProducts(V a, V b, Op op) {
+        if constexpr (std::is_same_v<V, u8x16>) {
+            return pack<V>(op(widenLow<u16x8>(a) * widenLow<u16x8>(b)),
+                           op(widenHigh<u16x8>(a) * widenHigh<u16x8>(b)));
+        } else {
+            const __m128i low = __m128i(u16x8(a) * u16x8(b)), high = __m128i(mulHigh(a, b));
+            return pack<V>(op(i32x4(_mm_unpacklo_epi16(low, high))),
+                           op(i32x4(_mm_unpackhi_epi16(low, high))));
+        }
+    }
+};
+
+// Calls forEach(op) with the op that the scale factor asks for.
+template <class Operation, class T, class ForEach>
+[[gnu::always_inline]] inline void calculate(int32_t scaleFactor, ForEach forEach) {
+    using V = Vector<T>;
+    constexpr int width = 8 * sizeof(T);
+    if (scaleFactor == 0) {
+        forEach([](V a, V b) { return Operation::saturated(a, b); });
+    } else if (scaleFactor < 0) {
+        const int n = -std::max(scaleFactor, -width); // there all but 0 saturates already
+        forEach([=](V a, V b) { return scaleUp(Operation::saturated(a, b), n); });
+    } else if (scaleFactor == 1) {
+        forEach([](V a, V b) { return Operation::scaledDown(a, b, 1); });
+    } else {
+        forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });
+    }
+}
+
+// A constant takes the place of the first vector.
+template <class Operation, class T>
+static StatusCode withConstant(const T* pSrc, T val, T* pDst, int32_t len, int32_t scaleFactor) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    if (scaleFactor > Operation::template bits<T>) {
+        return zeroFill(pDst, len);
+    }
+    using V = Vector<T>;
+    const V values = broadcast<V>(val);
+    calculate<Operation, T>(scaleFactor,
+                            [&](auto op) { map([=](V x) { return op(values, x); }, pDst, len, pSrc); });
+    return vekStsNoErr;
+}
+
+template <class Operation, class T>
+static StatusCode withVector(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, int32_t scaleFactor) {
+    if (StatusCode error = nullError(pSrc1, pSrc2, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    if (scaleFactor > Operation::template bits<T>) {
+        return zeroFill(pDst, len);
+    }
+    calculate<Operation, T>(scaleFactor, [&](auto op) { map(op, pDst, len, pSrc1, pSrc2); });
+    return vekStsNoErr;
+}
+
+#define WITH_CONSTANT(name, T, Operation)                                                                    \
+    StatusCode name(const T* pSrc, T val, T* pDst, int32_t len, int32_t scaleFactor) {                       \
+        return withConstant<Operation>(pSrc, val, pDst, len, scaleFactor);                                   \
+    }
+WITH_CONSTANT(veksAddC_8u_Sfs, uint8_t, Addition)
+WITH_CONSTANT(veksAddC_16u_Sfs, uint16_t, Addition)
+WITH_CONSTANT(veksAddC_16s_Sfs, int16_t, Addition)
+WITH_CONSTANT(veksAddC_32s_Sfs, int32_t, Addition)
+WITH_CONSTANT(veksSubC_8u_Sfs, uint8_t, Subtraction)
+WITH_CONSTANT(veksSubC_16u_Sfs, uint16_t, Subtraction)
+WITH_CONSTANT(veksSubC_16s_Sfs, int16_t, Subtraction)
+WITH_CONSTANT(veksSubC_32s_Sfs, int32_t, Subtraction)
+WITH_CONSTANT(veksMulC_8u_Sfs, uint8_t, Multiplication)
+WITH_CONSTANT(veksMulC_16u_Sfs, uint16_t, Multiplication)
+WITH_CONSTANT(veksMulC_16s_Sfs, int16_t, Multiplication)
+
+#define TWO_VECTORS(name, T, Operation)                                                                      \
+    StatusCode name(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, int32_t scaleFactor) {             \
+        return withVector<Operation>(pSrc1, pSrc2, pDst, len, scaleFactor);                                  \
+    }
+TWO_VECTORS(veksAdd_8u_Sfs, uint8_t, Addition)
+TWO_VECTORS(veksAdd_16u_Sfs, uint16_t, Addition)
+TWO_VECTORS(veksAdd_16s_Sfs, int16_t, Addition)
+TWO_VECTORS(veksAdd_32s_Sfs, int32_t, Addition)
+TWO_VECTORS(veksSub_8u_Sfs, uint8_t, Subtraction)
+TWO_VECTORS(veksSub_16u_Sfs, uint16_t, Subtraction)
+TWO_VECTORS(veksSub_16s_Sfs, int16_t, Subtraction)
+TWO_VECTORS(veksSub_32s_Sfs, int32_t, Subtraction)
+TWO_VECTORS(veksMul_8u_Sfs, uint8_t, Multiplication)
+TWO_VECTORS(veksMul_16u_Sfs, uint16_t, Multiplication)
+TWO_VECTORS(veksMul_16s_Sfs, int16_t, Multiplication)
+
+// ---- 32-bit products ----
+
+// Multiplies doubles, which is fast, or 64-bit integers. The results are the same unless a product has more
+// than 53 bits and still doesn't saturate.
+template <class ForEach>
+[[gnu::always_inline]] inline void multiply(int32_t scaleFactor, bool asDoubles, ForEach forEach) {
+    scaleFactor = std::clamp(scaleFactor, -31, 63); // beyond, nothing changes any more
+    if (asDoubles || scaleFactor <= 22) {
+        const double scale = powerOfTwo(-scaleFactor);
+        auto product = [=](auto a, auto b) {
+            using V = decltype(a);
+            return max(min(a * b * scale, broadcast<V>(INT32_MAX)), broadcast<V>(INT32_MIN));
+        };
+        withRounding(roundNearestEven,
+                     [&] { forEach([=](i32x4 a, i32x4 b) { return inDoubles(product, a, b); }); });
+        return;
+    }
+    const int64_t belowHalf = (int64_t(1) << (scaleFactor - 1)) - 1;
+    forEach([=](i32x4 a, i32x4 b) {
+        i32x4 result;
+        for (int i = 0; i < 4; ++i) {
+            const int64_t product = int64_t(a[i]) * b[i];
+            const int64_t scaled = (product + belowHalf + (product >> scaleFactor & 1)) >> scaleFactor;
+            result[i] = std::clamp<int64_t>(scaled, INT32_MIN, INT32_MAX);
+        }
+        return result;
+    });
+}
+
+StatusCode veksMulC_32s_Sfs(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len,
+                            int32_t scaleFactor) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    const i32x4 values = broadcast<i32x4>(val);
+    const bool fitsDoubles = std::abs(int64_t(val)) <= 1 << 22;
+    multiply(scaleFactor, fitsDoubles,
+             [&](auto op) { map([=](i32x4 x) { return op(values, x); }, pDst, len, pSrc); });
+    return vekStsNoErr;
+}
+
+// Only level mx gives the exact results here; the others always round products to doubles.
+StatusCode veksMul_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                           int32_t scaleFactor) {
+    if (StatusCode error = nullError(pSrc1, pSrc2, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    multiply(scaleFactor, targetLevel > levelMx, [&](auto op) { map(op, pDst, len, pSrc1, pSrc2); });
+    return vekStsNoErr;
+}
+
+} // namespace zelto::LEVEL
