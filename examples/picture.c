@@ -59,7 +59,7 @@ static uint8_t* loadPicture(const char* path, RegionSize* size) {
     return gray;
 }
 
-/* A bright disc on a dark ground that grows lighter to the right. */
+/* A bright disc on a darkened ground that grows lighter to the right. */
 static uint8_t* drawPicture(RegionSize* size) {
     size->width = 320;
     size->height = 240;
@@ -86,7 +86,7 @@ int main(int argc, char** argv) {
     const char* out = argc > 2 ? argv[2] : "picture-out.pgm";
     RegionSize size;
     uint8_t* picture = argc > 1 ? loadPicture(argv[1], &size) : drawPicture(&size);
-    uint8_t* result = newPicture(size);
+    uint8_t *darkened = newPicture(size), *edges = newPicture(size);
     const int step = size.width; /* bytes from one row to the next */
 
     uint8_t darkest, brightest;
@@ -94,12 +94,17 @@ int main(int argc, char** argv) {
     printf("pixels from %d to %d\n", darkest, brightest);
 
     /* Everything darker than 60 becomes black. */
-    check(vekiThreshold_LTVal_8u_C1R(picture, step, result, step, size, 60, 0), "threshold");
+    check(vekiThreshold_LTVal_8u_C1R(picture, step, darkened, step, size, 60, 0), "threshold");
 
-    savePicture(out, result, size);
-    veksFree(result);
+    /* The edges. This filter looks at the pixels on all sides, so it can't begin with the outermost ones. */
+    const RegionSize inner = {size.width - 2, size.height - 2};
+    check(vekiFilterLaplace_8u_C1R(darkened + step + 1, step, edges, inner.width, inner, 33), "edges");
+
+    savePicture(out, edges, inner);
+    veksFree(edges);
+    veksFree(darkened);
     veksFree(picture);
-    printf("%s: %d x %d pixels, made at processor level %s\n", out, size.width, size.height,
+    printf("%s: %d x %d pixels, made at processor level %s\n", out, inner.width, inner.height,
            vekiGetLibVersion()->levelTag);
     return 0;
 }

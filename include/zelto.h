@@ -185,7 +185,44 @@ VEK_API StatusCode veksRShiftC_32s(const int32_t* pSrc, int32_t val, int32_t* pD
 
 /* ---- Vectors: divide ----------------------------------------------------------------------------------- */
 
+/* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], scaled, rounded and saturated. The first vector
+ * of two holds the divisors. Halves go to the even neighbour: 5 / 2 gives 2 and 7 / 2 gives 4. The last bits
+ * of the reciprocal of val decide about quotients next to a half, and levels may round them differently.
+ *
+ * A val of 0 is vekStsDivByZeroErr. A zero among the divisors gives the largest value of the type for a
+ * positive element, the smallest for a negative one and 0 for 0; then the whole vector is done all the same
+ * and vekStsDivByZero returned.
+ *
+ * The current rounding mode of the processor holds, except at level mx. A source may be the destination. */
+VEK_API StatusCode veksDivC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksDivC_16s_Sfs(const int16_t* pSrc, int16_t val, int16_t* pDst, int32_t len,
+                                    int32_t scaleFactor);
+VEK_API StatusCode veksDiv_8u_Sfs(const uint8_t* pSrc1, const uint8_t* pSrc2, uint8_t* pDst, int32_t len,
+                                  int32_t scaleFactor);
+VEK_API StatusCode veksDiv_16u_Sfs(const uint16_t* pSrc1, const uint16_t* pSrc2, uint16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDiv_16s_Sfs(const int16_t* pSrc1, const int16_t* pSrc2, int16_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+VEK_API StatusCode veksDiv_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                                   int32_t scaleFactor);
+
 /* ---- Vectors: absolute value, sum and threshold -------------------------------------------------------- */
+
+/* The absolute value, in place. The smallest value, which has none, becomes the largest. */
+VEK_API StatusCode veksAbs_16s_I(int16_t* pSrcDst, int32_t len);
+VEK_API StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len);
+
+/* *pSum = the sum of the vector. With hint 1 it is added up in floats, which is faster and less exact, with
+ * any other in doubles. The last bits also depend on the level and on the vector's address. */
+VEK_API StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint);
+
+/* Raises elements below level to it (relOp 0) or lowers those above (relOp 4), in place; vekStsBadArgErr for
+ * any other relOp. An element becomes level, too, when either is no number; at processor level mx it stays.
+ */
+VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp);
 
 /* All functions on images return vekStsNullPtrErr for a null pointer, vekStsSizeErr for a region without
  * pixels and vekStsStepErr for a step below 1, unless they say otherwise. */
@@ -417,9 +454,158 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
 
 /* ---- Images: box filter -------------------------------------------------------------------------------- */
 
+/* Each pixel becomes the mean of the maskSize.width x maskSize.height source pixels under a mask, whose cell
+ * `anchor`, counted from its top left one, lies over the pixel. The source must have all of them: rows above
+ * and below the region and pixels to its left and right, as far as the mask reaches. With four channels the
+ * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number, others
+ * to the nearest number. Steps are rounded down to whole elements.
+ *
+ * The means of 32f come from running sums: an infinite, a huge or no number in the source spoils the results
+ * behind and below it.
+ *
+ * The destination must not overlap the source. Its alpha elements are read and written back, so no other
+ * thread may write them meanwhile.
+ *
+ * After the errors of all functions on images: vekStsMaskSizeErr for a mask without pixels, vekStsAnchorErr
+ * for an anchor outside of it, vekStsMemAllocErr. */
+VEK_API StatusCode vekiFilterBox_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                         RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                          RegionPoint anchor);
+VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                         RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
+
 /* ---- Images: dilation and erosion ---------------------------------------------------------------------- */
 
+/* Each pixel becomes the largest (dilation) or smallest (erosion) of the 3 x 3 source pixels around it, with
+ * four channels each of the first three by itself. The source must have a border of one pixel around the
+ * region; it is read and never written. Steps must have room for a row of the region, the source's with its
+ * border, else the status is vekStsStrideErr. In place, also vekStsMemAllocErr. */
+VEK_API StatusCode vekiDilate3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                         RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                         int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiDilate3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                       RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                        RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                        int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize);
+
 /* ---- Images: fixed filters ----------------------------------------------------------------------------- */
+
+/* Each pixel becomes a weighted sum of the pixels around it. Around its region the source must have further
+ * pixels: one on every side for a 3x3 mask, two for a 5x5 one. Results for integers are exact, rounded to the
+ * nearest and limited to the range of their type; those for floats may differ in their last bits from one
+ * processor level to another. Source and destination mustn't overlap.
+ * vekStsMemAllocErr: memory is short, or a row has tens of millions of pixels. */
+
+/* mask is 33 (3x3 pixels) or 55 (5x5); anything else gives vekStsMaskSizeErr.
+ *
+ *     Gauss smooths                       Laplace finds edges         Hipass finds details
+ *     1 2 1        2  7  12  7  2         -1 -1 -1  -1 -3 -4 -3 -1    the pixel times the number
+ *     2 4 2 / 16   7 31  52 31  7         -1  8 -1  -3  0  6  0 -3    of pixels in the mask, less
+ *     1 2 1       12 52 127 52 12 / 571   -1 -1 -1  -4  6 20  6 -4    all of them
+ *                  7 31  52 31  7                   -3  0  6  0 -3
+ *                  2  7  12  7  2                   -1 -3 -4 -3 -1
+ */
+VEK_API StatusCode vekiFilterGauss_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                          int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterGauss_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                           RegionSize roiSize, int32_t mask);
+
+VEK_API StatusCode vekiFilterHipass_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterHipass_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                            RegionSize roiSize, int32_t mask);
+
+VEK_API StatusCode vekiFilterLaplace_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                             int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterLaplace_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                             RegionSize roiSize, int32_t mask);
+
+/* Gradients. Horiz finds horizontal edges: the row below less the row above, positive where it gets brighter
+ * downwards. Vert finds vertical ones: the column on the left less that on the right. Prewitt weighs the
+ * three pixels of a row or column alike, Sobel 1 2 1. */
+VEK_API StatusCode vekiFilterPrewittHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                   int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittHoriz_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterPrewittVert_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterPrewittVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterSobelHoriz_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelHoriz_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+
+VEK_API StatusCode vekiFilterSobelVert_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                              int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                int32_t dstStep, RegionSize roiSize);
+VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, RegionSize roiSize);
 
 #ifdef __cplusplus
 }

@@ -81,4 +81,18 @@ TEST(Threshold, checksArguments) {
                   {vekStsNullPtrErr, anySrc, 4, anyDst, 4, one, channels, nullptr}});
 }
 
+TEST(VectorThreshold, clamps) {
+    for (float level : {100.f, 0.f, -0.f, NAN}) {
+        expectVector<float>({}, with(veksThreshold_32f_I, level, 0), [&](float x) {
+            return currentLevel() == levelMx ? (level > x ? level : x) : (x > level ? x : level);
+        });
+        expectVector<float>({}, with(veksThreshold_32f_I, level, 4), [&](float x) {
+            return currentLevel() == levelMx ? (level < x ? level : x) : (x < level ? x : level);
+        });
+    }
+    expectErrors(veksThreshold_32f_I, {{vekStsNullPtrErr, nullptr, 0, 1.f, 7},
+                                       {vekStsSizeErr, anyDst, 0, 1.f, 7},
+                                       {vekStsBadArgErr, anyDst, 1, 1.f, 3}});
+}
+
 } // namespace

@@ -47,4 +47,10 @@ template <class S, class D, class Row>
     }
 }
 
+// An export that takes an image to another one and hands its arguments to a function, named last.
+#define IMAGE_EXPORT(name, S, D, ...)                                                                        \
+    StatusCode name(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {          \
+        return __VA_ARGS__(pSrc, srcStep, pDst, dstStep, roiSize);                                           \
+    }
+
 } // namespace zelto::LEVEL

@@ -50,4 +50,31 @@ template <int bytes = 16, class T, class Op, class... Sources>
     mapFrom<V>([&](const Sources*... p) { return op(load<V>(p)...); }, dst, len, src...);
 }
 
+// For operations on more than an element: calls body(i, lanes) for every whole vector of len elements, then
+// body(i, count) for the rest. The functions below take that count.
+template <int lanes, class Body>
+[[gnu::always_inline]] inline void forEachVector(int64_t len, Body body) {
+    int64_t i = 0;
+    for (; i <= len - lanes; i += lanes) {
+        body(i, lanes);
+    }
+    if (const int rest = int(len & (lanes - 1))) {
+        body(i, rest);
+    }
+}
+
+template <class V>
+[[gnu::always_inline]] inline V loadUpTo(const void* p, int count) {
+    return count < lanesOf<V> ? loadPart<V>(p, count) : load<V>(p);
+}
+
+template <class V>
+[[gnu::always_inline]] inline void storeUpTo(void* p, V v, int count) {
+    if (count < lanesOf<V>) {
+        storePart(p, v, count);
+    } else {
+        store(p, v);
+    }
+}
+
 } // namespace zelto::LEVEL

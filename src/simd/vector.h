@@ -172,6 +172,15 @@ OPERATION(max, f64x4, __m256d, _mm256_max_pd)
     return i32x4(_mm_madd_epi16(__m128i(a), __m128i(b)));
 }
 
+// The same for sums that fit 16 bits.
+[[gnu::always_inline]] inline i16x8 mulAddPairs(u8x16 a, i8x16 b) {
+#ifdef __SSSE3__
+    return i16x8(_mm_maddubs_epi16(__m128i(a), __m128i(b)));
+#else
+    return (i16x8(a) & 0xFF) * (i16x8(b) << 8 >> 8) + i16x8(u16x8(a) >> 8) * (i16x8(b) >> 8);
+#endif
+}
+
 // ---- From one element type to another ----
 
 // The lower or upper half of the lanes, each twice as wide.
@@ -233,6 +242,22 @@ template <class Narrow>
     return pack<Narrow>(i16x8(min(low, most)), i16x8(min(high, most)));
 }
 
+// Applies op, which takes and gives 32-bit lanes, to integers of any width. What it gives must lie in their
+// range.
+template <class Op, class V, class... Others>
+[[gnu::always_inline]] inline V inWideLanes(Op op, V v, Others... others) {
+    if constexpr (sizeof(LaneOf<V>) == 4) {
+        return op(v, others...);
+    } else if constexpr (sizeof(LaneOf<V>) == 2) {
+        return pack<V>(op(widenLow<i32x4>(v), widenLow<i32x4>(others)...),
+                       op(widenHigh<i32x4>(v), widenHigh<i32x4>(others)...));
+    } else {
+        using Wide = std::conditional_t<std::is_signed_v<LaneOf<V>>, i16x8, u16x8>;
+        return pack<V>(i16x8(inWideLanes(op, widenLow<Wide>(v), widenLow<Wide>(others)...)),
+                       i16x8(inWideLanes(op, widenHigh<Wide>(v), widenHigh<Wide>(others)...)));
+    }
+}
+
 // Exact or under the caller's rounding mode, from one number type to another of the same width. Floats must
 // lie in the integer's range.
 [[gnu::always_inline]] inline f32x4 toFloat(i32x4 v) {
@@ -268,6 +293,19 @@ template <class Narrow>
                         i32x4(_mm256_extractf128_si256(__m256i(v), 1)));
 }
 #endif
+
+// Applies op to integers as doubles, as many at a time as a vector holds, and rounds the results under the
+// current mode. They must lie in the integers' range.
+template <class Op, class... V>
+[[gnu::always_inline]] inline i32x4 inDoubles(Op op, V... v) {
+#ifdef __AVX__
+    return i32x4(_mm256_cvtpd_epi32(__m256d(op(f64x4(_mm256_cvtepi32_pd(__m128i(v)))...))));
+#else
+    auto half = [&](auto... pair) { return _mm_cvtpd_epi32(__m128d(op(f64x2(_mm_cvtepi32_pd(pair))...))); };
+    return i32x4(
+        _mm_unpacklo_epi64(half(__m128i(v)...), half(_mm_unpackhi_epi64(__m128i(v), __m128i(v))...)));
+#endif
+}
 
 // As many integers from any address as V has lanes, each made as wide as V's or a float.
 template <class V, class T>

@@ -45,26 +45,10 @@ static StatusCode copyC4C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
     return vekStsNoErr;
 }
 
-StatusCode vekiCopy_8u_C1C4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                             RegionSize roiSize) {
-    return copyC1C4(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiCopy_16s_C1C4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                              RegionSize roiSize) {
-    return copyC1C4(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiCopy_8u_C4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                             RegionSize roiSize) {
-    return copyC4C1(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiCopy_16s_C4C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                              RegionSize roiSize) {
-    return copyC4C1(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
+IMAGE_EXPORT(vekiCopy_8u_C1C4R, uint8_t, uint8_t, copyC1C4)
+IMAGE_EXPORT(vekiCopy_16s_C1C4R, int16_t, int16_t, copyC1C4)
+IMAGE_EXPORT(vekiCopy_8u_C4C1R, uint8_t, uint8_t, copyC4C1)
+IMAGE_EXPORT(vekiCopy_16s_C4C1R, int16_t, int16_t, copyC4C1)
 StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                               RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {

@@ -246,15 +246,11 @@ static StatusCode hlsToRgb(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstS
     });
 }
 
-#define CONVERSION(name, T, function)                                                                        \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {          \
-        return function(pSrc, srcStep, pDst, dstStep, roiSize);                                              \
-    }
-CONVERSION(vekiRGBToHLS_8u_AC4R, uint8_t, rgbToHls)
-CONVERSION(vekiRGBToHLS_16s_AC4R, int16_t, rgbToHls)
-CONVERSION(vekiRGBToHLS_32f_AC4R, float, rgbToHls)
-CONVERSION(vekiHLSToRGB_8u_AC4R, uint8_t, hlsToRgb)
-CONVERSION(vekiHLSToRGB_16s_AC4R, int16_t, hlsToRgb)
-CONVERSION(vekiHLSToRGB_32f_AC4R, float, hlsToRgb)
+IMAGE_EXPORT(vekiRGBToHLS_8u_AC4R, uint8_t, uint8_t, rgbToHls)
+IMAGE_EXPORT(vekiRGBToHLS_16s_AC4R, int16_t, int16_t, rgbToHls)
+IMAGE_EXPORT(vekiRGBToHLS_32f_AC4R, float, float, rgbToHls)
+IMAGE_EXPORT(vekiHLSToRGB_8u_AC4R, uint8_t, uint8_t, hlsToRgb)
+IMAGE_EXPORT(vekiHLSToRGB_16s_AC4R, int16_t, int16_t, hlsToRgb)
+IMAGE_EXPORT(vekiHLSToRGB_32f_AC4R, float, float, hlsToRgb)
 
 } // namespace zelto::LEVEL

@@ -23,7 +23,8 @@ template <class V, class S>
 
 template <int channels, class S, class D>
 static void convertRows(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
-    using V = std::conditional_t<std::is_same_v<D, float>, FloatVector, Vector<D>>;
+    constexpr bool wider = sizeof(D) > sizeof(S);
+    using V = Vector<D, (wider ? widestVector : 16) / sizeof(D)>;
     forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(channels) * roiSize.width, roiSize.height,
                [](const S* src, D* dst, int64_t n) { mapFrom<V>(converted<V, S>, dst, n, src); });
 }
@@ -53,71 +54,19 @@ static StatusCode convertAC4(const S* pSrc, int32_t srcStep, float* pDst, int32_
     return vekStsNoErr;
 }
 
-StatusCode vekiConvert_8u16s_C1R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_8u16s_C4R(const uint8_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_8u32s_C1R(const uint8_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_8u32f_C4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_8u32f_AC4R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                  RegionSize roiSize) {
-    return convertAC4(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_16s8u_C1R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_16s8u_C4R(const int16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_16s32f_C1R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                  RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_16s32f_C4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                  RegionSize roiSize) {
-    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_16s32f_AC4R(const int16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                   RegionSize roiSize) {
-    return convertAC4(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
+IMAGE_EXPORT(vekiConvert_8u16s_C1R, uint8_t, int16_t, convert<1>)
+IMAGE_EXPORT(vekiConvert_8u16s_C4R, uint8_t, int16_t, convert<4>)
+IMAGE_EXPORT(vekiConvert_8u16u_C1R, uint8_t, uint16_t, convert<1>)
+IMAGE_EXPORT(vekiConvert_8u32s_C1R, uint8_t, int32_t, convert<1>)
+IMAGE_EXPORT(vekiConvert_8u32f_C1R, uint8_t, float, convert<1>)
+IMAGE_EXPORT(vekiConvert_8u32f_C4R, uint8_t, float, convert<4>)
+IMAGE_EXPORT(vekiConvert_8u32f_AC4R, uint8_t, float, convertAC4)
+IMAGE_EXPORT(vekiConvert_16s8u_C1R, int16_t, uint8_t, convert<1>)
+IMAGE_EXPORT(vekiConvert_16s8u_C4R, int16_t, uint8_t, convert<4>)
+IMAGE_EXPORT(vekiConvert_16s32f_C1R, int16_t, float, convert<1>)
+IMAGE_EXPORT(vekiConvert_16s32f_C4R, int16_t, float, convert<4>)
+IMAGE_EXPORT(vekiConvert_16s32f_AC4R, int16_t, float, convertAC4)
+IMAGE_EXPORT(vekiConvert_16u8u_C1R, uint16_t, uint8_t, convert<1>)
 // Alone among the conversions it takes any step.
 StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
                                   RegionSize roiSize) {
@@ -128,16 +77,8 @@ StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t
     return vekStsNoErr;
 }
 
-StatusCode vekiConvert_16u32f_C1R(const uint16_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                  RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
+IMAGE_EXPORT(vekiConvert_16u32f_C1R, uint16_t, float, convert<1>)
+IMAGE_EXPORT(vekiConvert_32s8u_C1R, int32_t, uint8_t, convert<1>)
 // ---- From floats ------------------------------------------------------------------------------------------
 
 // Integers that don't exceed T's range; what lies below it is left to the saturating pack.

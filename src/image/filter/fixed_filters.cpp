@@ -1,0 +1,342 @@
+// The fixed filters of integer images. Their sums are exact, so every level forms them in the order that is
+// fastest: first down the columns, then along the rows.
+#include "image/filter/fixed_filters.h"
+
+#include "simd/vector.h"
+
+namespace zelto::LEVEL {
+
+// ---- Sums -------------------------------------------------------------------------------------------------
+
+// All lanes set to a number that the compiler knows nothing about: it would multiply by shifts and additions,
+// or fetch the vector from memory each time, both of which are slower.
+template <class V>
+[[gnu::always_inline]] static inline V inRegister(int value) {
+    V v = broadcast<V>(value);
+    asm("" : "+x"(v));
+    return v;
+}
+
+// Sums for the elements of a vector, in lanes of twice the width. They may wrap on the way to a result that
+// fits.
+template <class V>
+struct Sums {
+    using Lanes = std::conditional_t<sizeof(LaneOf<V>) == 1, u16x8, u32x4>;
+    Lanes low, high;
+
+    [[gnu::always_inline]] friend Sums operator+(Sums a, Sums b) { return {a.low + b.low, a.high + b.high}; }
+    [[gnu::always_inline]] friend Sums operator-(Sums a, Sums b) { return {a.low - b.low, a.high - b.high}; }
+    [[gnu::always_inline]] friend Sums operator*(int weight, Sums a) {
+        const bool shift = (weight & (weight - 1)) == 0;
+        constexpr bool canMultiply = sizeof(LaneOf<V>) == 1 || targetLevel >= levelY8;
+        const Lanes weights = shift || !canMultiply ? broadcast<Lanes>(weight) : inRegister<Lanes>(weight);
+        return {a.low * weights, a.high * weights};
+    }
+};
+
+template <class V>
+[[gnu::always_inline]] static inline Sums<V> widen(V v) {
+    asm("" : "+x"(v)); // or the compiler loads each half by itself
+    using Lanes = typename Sums<V>::Lanes;
+    return {widenLow<Lanes>(v), widenHigh<Lanes>(v)};
+}
+
+// a + weight * b
+template <int weight = 1, class V>
+[[gnu::always_inline]] static inline Sums<V> sum(V a, V b) {
+    using Lanes = typename Sums<V>::Lanes;
+    const __m128i x = __m128i(a), y = __m128i(b);
+    if constexpr (sizeof(LaneOf<V>) == 1) {
+        const i8x16 weights = i8x16(broadcast<i16x8>(weight * 256 + 1));
+        return {Lanes(mulAddPairs(u8x16(_mm_unpacklo_epi8(x, y)), weights)),
+                Lanes(mulAddPairs(u8x16(_mm_unpackhi_epi8(x, y)), weights))};
+    } else {
+        const i16x8 weights = i16x8(broadcast<i32x4>(weight * 65536 + 1));
+        return {Lanes(mulAddPairs(i16x8(_mm_unpacklo_epi16(x, y)), weights)),
+                Lanes(mulAddPairs(i16x8(_mm_unpackhi_epi16(x, y)), weights))};
+    }
+}
+
+// ---- Results ----------------------------------------------------------------------------------------------
+
+template <class V>
+[[gnu::always_inline]] static inline V saturate(Sums<V> sums) {
+    using Signed = std::conditional_t<sizeof(LaneOf<V>) == 1, i16x8, i32x4>;
+    return pack<V>(Signed(sums.low), Signed(sums.high));
+}
+
+// To the nearest, halves to the even neighbour.
+template <class Lanes>
+[[gnu::always_inline]] static inline Lanes sixteenth(Lanes sum) {
+    using Signed = std::conditional_t<sizeof(sum[0]) == 2, i16x8, i32x4>;
+    return Lanes(Signed(sum + 8) >> 4) + Lanes((sum & 31) == 8);
+}
+
+// (a + b + c) / 571 to the nearest. The sum may pass 16 bits.
+[[gnu::always_inline]] static inline u16x8 part571(u16x8 a, u16x8 b, u16x8 c) {
+    const u16x8 quarter = average(average(b, c), a >> 1);
+    const u16x8 quotient = mulHigh(quarter, inRegister<u16x8>(459)); // right, or one less
+    const i16x8 rest = i16x8(a + b + c - quotient * inRegister<u16x8>(571));
+    return quotient - u16x8(rest > inRegister<i16x8>(285));
+}
+
+[[gnu::always_inline]] static inline u32x4 part571(u32x4 a, u32x4 b, u32x4 c) {
+    // Made positive for the division, which is a multiplication by 2^32 / 571. That is rounded down, which
+    // makes up for the 286 that should be 285.5.
+    const __m128i sum = __m128i(a + b + c + (571 * 32768 + 286)), factor = __m128i(broadcast<u32x4>(7521834));
+    const u64x2 even = u64x2(_mm_mul_epu32(sum, factor));
+    const u64x2 odd = u64x2(_mm_mul_epu32(__m128i(u64x2(sum) >> 32), factor));
+    return u32x4(even >> 32 | (odd >> 32 << 32)) - 32768;
+}
+
+// ---- Masks ------------------------------------------------------------------------------------------------
+// columns() makes one or more sums of the rows of a neighbourhood. row() makes the result of the sums of
+// neighbouring columns, near(sum, distance), and of the pixel itself.
+
+template <int middle>
+struct HorizontalEdges {
+    static constexpr int side = 3, sums = 1;
+    static constexpr SumRows kept = twoRows;
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        result[0] = sum<-1>(rows[2], rows[0]);
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto) {
+        return saturate(near(0, -1) + middle * near(0, 0) + near(0, 1));
+    }
+};
+
+template <int middle>
+struct VerticalEdges {
+    static constexpr int side = 3, sums = 1;
+    static constexpr SumRows kept = oneRow;
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        result[0] = sum<middle>(rows[0], rows[1]) + widen(rows[2]);
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto) { return saturate(near(0, -1) - near(0, 1)); }
+};
+
+struct Gauss3x3 {
+    static constexpr int side = 3, sums = 1;
+    static constexpr SumRows kept = oneRow;
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        result[0] = sum<2>(rows[0], rows[1]) + widen(rows[2]);
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto) {
+        auto all = near(0, -1) + 2 * near(0, 0) + near(0, 1);
+        all.low = sixteenth(all.low);
+        all.high = sixteenth(all.high);
+        return saturate(all);
+    }
+};
+
+// The pixel times the number of pixels, less all of them.
+template <int maskSide>
+struct Hipass {
+    static constexpr int side = maskSide, sums = 1;
+    static constexpr SumRows kept = oneRow;
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        result[0] = sum(rows[0], rows[1]) + widen(rows[2]);
+        if (side == 5) {
+            result[0] = result[0] + sum(rows[3], rows[4]);
+        }
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto pixel) {
+        auto result = side * side * pixel;
+        for (int i = -(side / 2); i <= side / 2; ++i) {
+            result = result - near(0, i);
+        }
+        return saturate(result);
+    }
+};
+
+// The 5x5 masks are the same from all sides. Their sums have the weights of the outer, the inner and the
+// middle column, factored so that few multiplications are left.
+struct Gauss5x5 {
+    static constexpr int side = 5, sums = 3;
+    static constexpr SumRows kept = ringOfRows;
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        const Sums<V> outer = sum(rows[0], rows[4]), inner = sum(rows[1], rows[3]), middle = widen(rows[2]);
+        const Sums<V> both = inner + middle, tenfold = 10 * both, shared = outer + 3 * (both + middle);
+        result[0] = 2 * shared + inner;                    //  2  7  12
+        result[1] = 7 * shared + tenfold;                  //  7 31  52
+        result[2] = 6 * result[0] + tenfold + 45 * middle; // 12 52 127
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto) {
+        auto outer = near(0, -2) + near(0, 2), inner = near(1, -1) + near(1, 1), middle = near(2, 0);
+        outer.low = part571(outer.low, inner.low, middle.low);
+        outer.high = part571(outer.high, inner.high, middle.high);
+        return saturate(outer);
+    }
+};
+
+struct Laplace5x5 {
+    static constexpr int side = 5, sums = 3;
+    static constexpr SumRows kept = ringOfRows;
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        const Sums<V> outer = sum(rows[0], rows[4]), inner = 3 * sum(rows[1], rows[3]),
+                      middle = widen(rows[2]);
+        result[0] = outer + inner + 4 * middle;           //  1  3  4, to be subtracted
+        result[1] = 3 * (2 * middle - outer);             // -3  0  6
+        result[2] = 4 * (5 * middle - outer) + 2 * inner; // -4  6 20
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto) {
+        return saturate(near(1, -1) + near(1, 1) + near(2, 0) - (near(0, -2) + near(0, 2)));
+    }
+};
+
+// ---- The way through an image -----------------------------------------------------------------------------
+
+// Accesses to less than a vector, which only narrow images need, aren't worth being inlined everywhere.
+template <class V>
+[[gnu::noinline]] static V loadFew(const void* p, int64_t count) {
+    return loadPart<V>(p, int(count));
+}
+
+template <class V>
+[[gnu::noinline]] static void storeFew(void* p, V v, int64_t count) {
+    storePart(p, v, int(count));
+}
+
+// Calls block(i, load, store) for vectors that cover n elements. The last one may overlap the one before it.
+template <class V, class Block>
+[[gnu::always_inline]] static inline void coverWithVectors(int64_t n, Block block) {
+    constexpr int lanes = lanesOf<V>;
+    if (n < lanes) {
+        auto loadAll = [=](const void* p) { return loadFew<V>(p, n); };
+        block(0, loadAll, [=](void* p, V v) { storeFew(p, v, n); });
+        return;
+    }
+    auto loadVector = [](const void* p) { return load<V>(p); };
+    auto storeVector = [](void* p, V v) { store(p, v); };
+    for (int64_t i = 0; i < n; i = i == n ? n : n - lanes) {
+        for (; i <= n - lanes; i += lanes) {
+            block(i, loadVector, storeVector);
+        }
+    }
+}
+
+template <class Mask, int channels, class T>
+static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep, RegionSize size) {
+    // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
+    constexpr bool shifted = std::is_same_v<T, uint16_t>;
+    using V = Vector<std::conditional_t<shifted, int16_t, T>>;
+    auto shift = [](V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; };
+
+    using Lanes = typename Sums<V>::Lanes;
+    constexpr int radius = Mask::side / 2, border = radius * channels;
+    constexpr int64_t tile = 4096 / sizeof(LaneOf<Lanes>);
+    constexpr int rowLength = tile + 2 * border + lanesOf<V>;
+    constexpr int rowsAtOnce = Mask::sums == 1 ? 2 : 1; // two share some of the work
+    alignas(64) LaneOf<Lanes> sums[rowsAtOnce][Mask::sums * rowLength];
+
+    const int64_t width = int64_t(channels) * size.width, lastRow = int64_t(size.height) + radius - 1;
+    for (int64_t y = 0; y < size.height; y += rowsAtOnce) {
+        for (int64_t x = 0; x < width; x += tile) {
+            const int64_t n = min(tile, width - x);
+
+            // Down the columns, border included. A second row that isn't there is given what can be read.
+            constexpr int inputs = Mask::side + rowsAtOnce - 1;
+            const T* input[inputs];
+            for (int k = 0; k < inputs; ++k) {
+                input[k] = rowAt(src, srcStep, min(y + k - radius, lastRow)) + x - border;
+            }
+            coverWithVectors<V>(n + 2 * border, [&](int64_t i, auto loadRow, auto) {
+                V rows[inputs];
+                for (int k = 0; k < inputs; ++k) {
+                    rows[k] = shift(loadRow(input[k] + i));
+                }
+                for (int k = 0; k < rowsAtOnce; ++k) {
+                    Sums<V> results[Mask::sums];
+                    Mask::columns(rows + k, results);
+                    for (int j = 0; j < Mask::sums; ++j) {
+                        store(sums[k] + j * rowLength + i, results[j].low);
+                        store(sums[k] + j * rowLength + i + lanesOf<Lanes>, results[j].high);
+                    }
+                }
+            });
+
+            // Along the rows.
+            for (int k = 0; k < min<int64_t>(rowsAtOnce, size.height - y); ++k) {
+                const T* pixels = rowAt(src, srcStep, y + k) + x;
+                T* out = rowAt(dst, dstStep, y + k) + x;
+                coverWithVectors<V>(n, [&](int64_t i, auto loadRow, auto storeRow) {
+                    const auto* middle = sums[k] + border + i;
+                    auto near = [&](int which, int distance) {
+                        const auto* p = middle + (which * rowLength + distance * channels);
+                        return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
+                    };
+                    V result = shift(Mask::row(near, widen(shift(loadRow(pixels + i)))));
+                    if (channels == 4) {
+                        using FourChannels = Vector<std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>>;
+                        const V alpha = V(broadcast<FourChannels>(-1) << (24 * sizeof(T)));
+                        result = (result & ~alpha) | (loadRow(out + i) & alpha);
+                    }
+                    storeRow(out + i, result);
+                });
+            }
+        }
+    }
+    return vekStsNoErr;
+}
+
+// ---- Exports ----------------------------------------------------------------------------------------------
+
+template <class Mask, int channels, bool limited = true, class T>
+static StatusCode checked(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                          int32_t mask = 33) {
+    constexpr SumRows rows = limited ? Mask::kept : noRows;
+    return checkedFilter<channels, Mask::side, rows>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
+                                                     filter<Mask, channels, T>);
+}
+
+#define WITH_MASK(name, channels, T, Mask3x3, Mask5x5, limited)                                              \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
+                    int32_t mask) {                                                                          \
+        auto run =                                                                                           \
+            mask == 55 ? checked<Mask5x5, channels, limited, T> : checked<Mask3x3, channels, limited, T>;    \
+        return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
+    }
+WITH_MASK(vekiFilterGauss_8u_C1R, 1, uint8_t, Gauss3x3, Gauss5x5, (targetLevel < levelY8))
+WITH_MASK(vekiFilterGauss_8u_AC4R, 4, uint8_t, Gauss3x3, Gauss5x5, true)
+WITH_MASK(vekiFilterGauss_16s_C1R, 1, int16_t, Gauss3x3, Gauss5x5, true)
+WITH_MASK(vekiFilterGauss_16s_AC4R, 4, int16_t, Gauss3x3, Gauss5x5, true)
+WITH_MASK(vekiFilterGauss_16u_C1R, 1, uint16_t, Gauss3x3, Gauss5x5, false)
+WITH_MASK(vekiFilterHipass_8u_C1R, 1, uint8_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterHipass_8u_AC4R, 4, uint8_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterHipass_16s_C1R, 1, int16_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterHipass_16s_AC4R, 4, int16_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterLaplace_8u_C1R, 1, uint8_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterLaplace_8u_AC4R, 4, uint8_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterLaplace_16s_C1R, 1, int16_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterLaplace_16s_AC4R, 4, int16_t, Hipass<3>, Laplace5x5, true)
+
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, 1>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<1>, 4>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, 1>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<1>, 4>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<1>, 1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<1>, 4>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<1>, 1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<1>, 4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, 1>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, 4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, 1>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, 4>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<2>, 1>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<2>, 4>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<2>, 1>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<2>, 4>)
+
+} // namespace zelto::LEVEL

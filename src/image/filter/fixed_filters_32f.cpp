@@ -1,0 +1,295 @@
+// The fixed filters of float images. The order of the additions decides the last bits of a result, and it is
+// part of what a level promises: the baseline adds along the rows first, the others down the columns.
+// Brackets that look idle aren't.
+#include "core/memory.h"
+#include "image/filter/fixed_filters.h"
+
+#include <cstring>
+
+namespace zelto::LEVEL {
+
+constexpr bool rowsFirst = targetLevel == levelMx;
+
+// ---- 3x3 --------------------------------------------------------------------------------------------------
+
+// When the middle one of three numbers, which counts twice, is added.
+struct MiddleSecond {};
+struct MiddleLast {};
+
+struct Sum121 {
+    float operator()(MiddleSecond, float a, float b, float c, float = 0) const {
+        return rowsFirst ? ((a + b) + b) + c : (a + 2 * b) + c;
+    }
+    float operator()(MiddleLast, float a, float b, float c, float = 0) const {
+        return rowsFirst ? ((a + c) + b) + b : (a + c) + 2 * b;
+    }
+};
+
+constexpr auto sum111 = [](auto, float a, float b, float c, float = 0) { return (a + b) + c; };
+constexpr auto firstLessLast = [](auto, float a, float, float c, float = 0) { return a - c; };
+constexpr auto lastLessFirst = [](auto, float a, float, float c, float = 0) { return c - a; };
+
+// first(order, a, b, c) makes one number of three neighbours in a row or column, second(order, a, b, c,
+// pixel) the result of three such numbers and the pixel in their middle.
+template <class First, class Second>
+static StatusCode filterRowsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                  RegionSize size, First first, Second second) {
+    for (int64_t y = 0; y < size.height; ++y) {
+        const auto* above = elements(rowAt(src, srcStep, y - 1));
+        const auto* pixels = elements(rowAt(src, srcStep, y));
+        const auto* below = elements(rowAt(src, srcStep, y + 1));
+        auto* out = elements(rowAt(dst, dstStep, y));
+#pragma GCC ivdep
+        for (int64_t x = 0; x < size.width; ++x) {
+            auto along = [&](auto* row) { return first(MiddleSecond(), row[x - 1], row[x], row[x + 1]); };
+            out[x] = second(MiddleLast(), along(above), along(pixels), along(below), pixels[x]);
+        }
+    }
+    return vekStsNoErr;
+}
+
+template <class First, class Second>
+static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                     RegionSize size, First first, Second second) {
+    const int64_t width = size.width;
+    Scratch<float> columns(width + 2); // from the one left of the region
+    if (!columns) {
+        return vekStsMemAllocErr;
+    }
+    for (int64_t y = 0; y < size.height; ++y) {
+        const float* above = rowAt(src, srcStep, y - 1) - 1;
+        const float* below = rowAt(src, srcStep, y + 1) - 1;
+        auto down = [&](auto order, int64_t from, int64_t to) {
+            const auto *a = elements(above), *b = elements(rowAt(src, srcStep, y) - 1), *c = elements(below);
+#pragma GCC ivdep
+            for (int64_t x = from; x < to; ++x) {
+                columns[x] = first(order, a[x], b[x], c[x]);
+            }
+        };
+
+        // What fills whole vectors is added in another order than the rest; columns only if the lowest row
+        // isn't aligned.
+        const bool aligned = uintptr_t(above) % sizeof(float) == 0 && srcStep % sizeof(float) == 0 &&
+                             uintptr_t(below) % 16 == 0;
+        const int64_t octets = aligned ? 0 : (width + 2) / 8 * 8;
+        down(MiddleSecond(), 0, octets);
+        down(MiddleLast(), octets, width + 2);
+
+        auto along = [&](auto order, int64_t from, int64_t to) {
+            const auto* pixels = elements(rowAt(src, srcStep, y));
+            auto* out = elements(rowAt(dst, dstStep, y));
+#pragma GCC ivdep
+            for (int64_t x = from; x < to; ++x) {
+                out[x] = second(order, columns[x], columns[x + 1], columns[x + 2], pixels[x]);
+            }
+        };
+        const int64_t quads = width / 4 * 4;
+        along(MiddleSecond(), 0, quads);
+        along(MiddleLast(), quads, width);
+    }
+    return vekStsNoErr;
+}
+
+template <class First, class Second>
+static StatusCode filter3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size,
+                            First first, Second second) {
+    if constexpr (rowsFirst) {
+        return filterRowsFirst(src, srcStep, dst, dstStep, size, first, second);
+    } else {
+        return filterColumnsFirst(src, srcStep, dst, dstStep, size, first, second);
+    }
+}
+
+static StatusCode gauss3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
+    return filter3x3(
+        src, srcStep, dst, dstStep, size, Sum121(),
+        [](auto order, float a, float b, float c, float) { return Sum121()(order, a, b, c) * 0.0625f; });
+}
+
+static StatusCode hipass3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
+    return filter3x3(src, srcStep, dst, dstStep, size, sum111,
+                     [](auto, float a, float b, float c, float pixel) { return ((9 * pixel - a) - b) - c; });
+}
+
+// ---- 5x5 --------------------------------------------------------------------------------------------------
+
+// The weighted sums of five pixels of a row, for the outer two rows of a mask, the inner two and the middle
+// one.
+struct RowSums {
+    float outer, inner, middle;
+};
+
+struct Gauss5x5 {
+    static constexpr float scale = rowsFirst ? 1 : 1 / 571.f;
+
+    static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
+        if constexpr (rowsFirst) {
+            auto sum = [=](float outer, float inner, float middle) {
+                return outer * l2 + inner * l1 + middle * c + inner * r1 + outer * r2;
+            };
+            return {sum(2 / 571.f, 7 / 571.f, 12 / 571.f), sum(7 / 571.f, 31 / 571.f, 52 / 571.f),
+                    sum(12 / 571.f, 52 / 571.f, 127 / 571.f)};
+        }
+        const float outer = l2 + r2, inner = (l1 + r1) + 0.f; // which makes a negative zero positive
+        return {(2 * outer + 7 * inner) + 12 * c, (7 * outer + 31 * inner) + 52 * c,
+                (12 * outer + 52 * inner) + 127 * c};
+    }
+};
+
+struct Laplace5x5 {
+    static constexpr float scale = 1;
+
+    static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
+        if constexpr (rowsFirst) {
+            return {-l2 - 3 * l1 - 4 * c - 3 * r1 - r2, 6 * c - 3 * l2 - 3 * r2,
+                    20 * c - 4 * l2 + 6 * l1 + 6 * r1 - 4 * r2};
+        }
+        const float outer = 0 - (l2 + r2), inner = 3 * (l1 + r1);
+        return {(outer - inner) - 4 * c, 3 * outer + 2 * (3 * c),
+                (4 * outer + 2 * inner) + (2 * (4 * c) + 4 * (3 * c))};
+    }
+};
+
+template <class Mask>
+static StatusCode filter5x5(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
+    // Each row of the source adds to five rows of results, four of which wait here for the rows below.
+    const int64_t width = size.width;
+    Scratch<float> sums(4 * width);
+    if (!sums) {
+        return vekStsMemAllocErr;
+    }
+    memset(sums.data(), 0, 4 * width * sizeof(float));
+    float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
+    for (int64_t y = -2; y < size.height + 2; ++y) {
+        const auto* pixels = elements(rowAt(src, srcStep, y));
+        auto* out = elements(rowAt(dst, dstStep, y < 2 ? 0 : y - 2)); // row 0 is right at last
+#pragma GCC ivdep
+        for (int64_t x = 0; x < width; ++x) {
+            const RowSums row =
+                Mask::weigh(pixels[x - 2], pixels[x - 1], pixels[x], pixels[x + 1], pixels[x + 2]);
+            out[x] = (four[x] + row.outer) * Mask::scale;
+            four[x] = three[x] + row.inner;
+            three[x] = two[x] + row.middle;
+            two[x] = one[x] + row.inner;
+            one[x] = row.outer;
+        }
+    }
+    return vekStsNoErr;
+}
+
+// ---- Hipass 5x5 -------------------------------------------------------------------------------------------
+// 25 times the pixel, less sums that are made of the ones before them, so that they keep their rounding
+// errors.
+
+// Calls use(x, sums) with the sums of five pixels that run along some rows. The rows are side by side because
+// each sum has to wait for the one before it.
+template <int count, class Use>
+static void sumAlongRows(const Element<float>* const (&rows)[count], int64_t width, Use use) {
+    float sums[count];
+    for (int k = 0; k < count; ++k) {
+        const auto* p = rows[k];
+        sums[k] = (((p[-2] + p[-1]) + p[0]) + p[1]) + p[2];
+    }
+    for (int64_t x = 0;;) {
+        use(x, sums);
+        if (++x == width) {
+            return;
+        }
+        for (int k = 0; k < count; ++k) {
+            sums[k] = (sums[k] - rows[k][x - 3]) + rows[k][x + 2];
+        }
+    }
+}
+
+static StatusCode hipassRowsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                  RegionSize size) {
+    Scratch<float> totals(size.width); // of five such sums, running down the image
+    if (!totals) {
+        return vekStsMemAllocErr;
+    }
+    auto in = [&](int64_t y) { return elements(rowAt(src, srcStep, y)); };
+    auto out = [&](int64_t y) { return elements(rowAt(dst, dstStep, y)); };
+    sumAlongRows<5>({in(-2), in(-1), in(0), in(1), in(2)}, size.width, [&](int64_t x, const float* sums) {
+        totals[x] = (((sums[0] + sums[1]) + sums[2]) + sums[3]) + sums[4];
+        out(0)[x] = 25 * in(0)[x] - totals[x];
+    });
+    for (int64_t y = 1; y < size.height; y += 2) {
+        // Where there is no next row, y's results go over those for it.
+        const int64_t next = y + 1 < size.height ? y + 1 : y;
+        const auto *pixels = in(y), *nextPixels = in(next);
+        auto *results = out(y), *nextResults = out(next);
+        sumAlongRows<4>({in(y - 3), in(y + 2), in(next - 3), in(next + 2)}, size.width,
+                        [=, &totals](int64_t x, const float* sums) {
+                            const float total = (totals[x] - sums[0]) + sums[1];
+                            totals[x] = (total - sums[2]) + sums[3];
+                            nextResults[x] = 25 * nextPixels[x] - totals[x];
+                            results[x] = 25 * pixels[x] - total;
+                        });
+    }
+    return vekStsNoErr;
+}
+
+static StatusCode hipassColumnsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                     RegionSize size) {
+    const int64_t width = size.width, quads = width / 4 * 4;
+    Scratch<float> sums(width + 4); // of columns, from the second one left of the region
+    if (!sums) {
+        return vekStsMemAllocErr;
+    }
+    auto row = [&](int64_t y) { return elements(rowAt(src, srcStep, y) - 2); };
+    const auto *a = row(-2), *b = row(-1), *c = row(0), *d = row(1), *e = row(2);
+#pragma GCC ivdep
+    for (int64_t x = 0; x < width + 4; ++x) {
+        sums[x] = (((a[x] + b[x]) + c[x]) + d[x]) + e[x];
+    }
+    for (int64_t y = 0; y < size.height; ++y) {
+        if (y > 0) {
+            const auto *leaving = row(y - 3), *entering = row(y + 2);
+#pragma GCC ivdep
+            for (int64_t x = 0; x < width + 4; ++x) {
+                sums[x] = (sums[x] - leaving[x]) + entering[x];
+            }
+        }
+        const auto* pixels = elements(rowAt(src, srcStep, y));
+        auto* out = elements(rowAt(dst, dstStep, y));
+        const float* s = sums.data();
+#pragma GCC ivdep
+        for (int64_t x = 0; x < quads; ++x) {
+            out[x] = 25 * pixels[x] - (((s[x] + s[x + 4]) + (s[x + 1] + s[x + 2])) + s[x + 3]);
+        }
+        for (int64_t x = quads; x < width; ++x) {
+            out[x] = 25 * pixels[x] - ((((s[x] + s[x + 1]) + s[x + 2]) + s[x + 3]) + s[x + 4]);
+        }
+    }
+    return vekStsNoErr;
+}
+
+// ---- Exports ----------------------------------------------------------------------------------------------
+
+#define WITH_MASK(name, small, large, largeRows)                                                             \
+    StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize,    \
+                    int32_t mask) {                                                                          \
+        return mask == 55                                                                                    \
+                   ? checkedFilter<1, 5, largeRows>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)      \
+                   : checkedFilter<1, 3, oneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small);        \
+    }
+WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, ringOfRows)
+WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, rowsFirst ? hipassRowsFirst : hipassColumnsFirst, oneRow)
+WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, ringOfRows)
+
+#define EDGES(name, along, down, rows)                                                                       \
+    StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize) {  \
+        return checkedFilter<1, 3, rows>(pSrc, srcStep, pDst, dstStep, roiSize, 33, [](auto... image) {      \
+            if constexpr (rowsFirst) {                                                                       \
+                return filterRowsFirst(image..., along, down);                                               \
+            } else {                                                                                         \
+                return filterColumnsFirst(image..., down, along);                                            \
+            }                                                                                                \
+        });                                                                                                  \
+    }
+EDGES(vekiFilterPrewittHoriz_32f_C1R, sum111, lastLessFirst, twoRows)
+EDGES(vekiFilterPrewittVert_32f_C1R, firstLessLast, sum111, oneRow)
+EDGES(vekiFilterSobelHoriz_32f_C1R, Sum121(), lastLessFirst, twoRows)
+EDGES(vekiFilterSobelVert_32f_C1R, firstLessLast, Sum121(), oneRow)
+
+} // namespace zelto::LEVEL

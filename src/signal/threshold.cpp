@@ -1,0 +1,27 @@
+#include "core/checks.h"
+#include "simd/map.h"
+
+namespace zelto::LEVEL {
+
+StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp) {
+    enum { less = 0, greater = 4 };
+    if (StatusCode error = nullError(pSrcDst) ?: sizeError(len) ?:
+                           errorIf(relOp != less && relOp != greater, vekStsBadArgErr)) {
+        return error;
+    }
+    // min and max give their second argument where one of the two is no number, or both are zeros.
+    using V = FloatVector;
+    const V levels = broadcast<V>(level);
+    auto clamp = [&](auto limit) {
+        map<sizeof(V)>([&](V x) { return targetLevel == levelMx ? limit(levels, x) : limit(x, levels); },
+                       pSrcDst, len, pSrcDst);
+    };
+    if (relOp == less) {
+        clamp([](V a, V b) { return max(a, b); });
+    } else {
+        clamp([](V a, V b) { return min(a, b); });
+    }
+    return vekStsNoErr;
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,265 @@
+#include "core/memory.h"
+#include "frame.h"
+
+#include <xmmintrin.h>
+
+using namespace zelto;
+
+namespace {
+
+// ---- Integers ---------------------------------------------------------------------------------------------
+
+struct Mask {
+    int side;
+    std::vector<int> weights; // row by row
+    int divisor = 1;
+};
+const Mask gauss3x3 = {3, {1, 2, 1, 2, 4, 2, 1, 2, 1}, 16};
+const Mask gauss5x5 = {
+    5, {2, 7, 12, 7, 2, 7, 31, 52, 31, 7, 12, 52, 127, 52, 12, 7, 31, 52, 31, 7, 2, 7, 12, 7, 2}, 571};
+const Mask hipass3x3 = {3, {-1, -1, -1, -1, 8, -1, -1, -1, -1}};
+const Mask hipass5x5 = {
+    5, {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 24, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1}};
+const Mask laplace5x5 = {
+    5, {-1, -3, -4, -3, -1, -3, 0, 6, 0, -3, -4, 6, 20, 6, -4, -3, 0, 6, 0, -3, -1, -3, -4, -3, -1}};
+const Mask prewittHoriz = {3, {-1, -1, -1, 0, 0, 0, 1, 1, 1}};
+const Mask prewittVert = {3, {1, 0, -1, 1, 0, -1, 1, 0, -1}};
+const Mask sobelHoriz = {3, {-1, -2, -1, 0, 0, 0, 1, 2, 1}};
+const Mask sobelVert = {3, {1, 0, -1, 2, 0, -2, 1, 0, -1}};
+
+template <class T>
+void expectWeighed(const Mask& mask, Layout layout, auto filter) {
+    const int radius = mask.side / 2;
+    Given<T> given = {.layout = layout, .border = {radius, radius, radius, radius}, .sizes = imageSizes()};
+    given.sizes.push_back({2100, 1}); // more than fits the filters' memory for sums
+    if (std::is_same_v<T, int16_t>) {
+        given.oddSteps = OddSteps::roundedDownAtMx;
+    }
+    // Results don't depend on the rounding mode.
+    auto call = [&](const T* src, int32_t srcStep, T* dst, int32_t dstStep, RegionSize size) {
+        _MM_SET_ROUNDING_MODE(_MM_ROUND_UP);
+        const StatusCode status = filter(src, srcStep, dst, dstStep, size);
+        EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_UP);
+        _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
+        return status;
+    };
+    expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
+        double sum = 0;
+        const int* weight = mask.weights.data();
+        for (int dy = -radius; dy <= radius; ++dy) {
+            for (int dx = -radius; dx <= radius; ++dx) {
+                sum += *weight++ * src(x + dx, y + dy, c);
+            }
+        }
+        using Limits = std::numeric_limits<T>;
+        return T(std::clamp<double>(std::nearbyint(sum / mask.divisor), Limits::min(), Limits::max()));
+    });
+}
+
+void expectWeighed(const Mask& mask, auto on8u, auto on8uAC4, auto on16s, auto on16sAC4) {
+    expectWeighed<uint8_t>(mask, C1, on8u);
+    expectWeighed<uint8_t>(mask, AC4, on8uAC4);
+    expectWeighed<int16_t>(mask, C1, on16s);
+    expectWeighed<int16_t>(mask, AC4, on16sAC4);
+}
+
+TEST(FixedFilters, weighIntegersExactly) {
+    auto expectMasks = [](const Mask& mask3x3, const Mask& mask5x5, auto... filters) {
+        expectWeighed(mask3x3, with(filters, 33)...);
+        expectWeighed(mask5x5, with(filters, 55)...);
+    };
+    expectMasks(gauss3x3, gauss5x5, vekiFilterGauss_8u_C1R, vekiFilterGauss_8u_AC4R, vekiFilterGauss_16s_C1R,
+                vekiFilterGauss_16s_AC4R);
+    expectMasks(hipass3x3, hipass5x5, vekiFilterHipass_8u_C1R, vekiFilterHipass_8u_AC4R,
+                vekiFilterHipass_16s_C1R, vekiFilterHipass_16s_AC4R);
+    expectMasks(hipass3x3, laplace5x5, vekiFilterLaplace_8u_C1R, vekiFilterLaplace_8u_AC4R,
+                vekiFilterLaplace_16s_C1R, vekiFilterLaplace_16s_AC4R);
+    expectWeighed<uint16_t>(gauss3x3, C1, with(vekiFilterGauss_16u_C1R, 33));
+    expectWeighed<uint16_t>(gauss5x5, C1, with(vekiFilterGauss_16u_C1R, 55));
+
+    expectWeighed(prewittHoriz, vekiFilterPrewittHoriz_8u_C1R, vekiFilterPrewittHoriz_8u_AC4R,
+                  vekiFilterPrewittHoriz_16s_C1R, vekiFilterPrewittHoriz_16s_AC4R);
+    expectWeighed(prewittVert, vekiFilterPrewittVert_8u_C1R, vekiFilterPrewittVert_8u_AC4R,
+                  vekiFilterPrewittVert_16s_C1R, vekiFilterPrewittVert_16s_AC4R);
+    expectWeighed(sobelHoriz, vekiFilterSobelHoriz_8u_C1R, vekiFilterSobelHoriz_8u_AC4R,
+                  vekiFilterSobelHoriz_16s_C1R, vekiFilterSobelHoriz_16s_AC4R);
+    expectWeighed(sobelVert, vekiFilterSobelVert_8u_C1R, vekiFilterSobelVert_8u_AC4R,
+                  vekiFilterSobelVert_16s_C1R, vekiFilterSobelVert_16s_AC4R);
+}
+
+// ---- Floats -----------------------------------------------------------------------------------------------
+
+// A pixel with sums of its neighbourhood. Results are given to the bit, so the order of the additions counts:
+// the baseline adds along the rows first, the other levels down the columns.
+struct Neighbourhood {
+    const Image<float>& src;
+    int x, y;
+    bool baseline = currentLevel() == levelMx;
+
+    float at(int dx, int dy) const { return src(x + dx, y + dy); }
+
+    float row111(int dy) const { return (at(-1, dy) + at(0, dy)) + at(1, dy); }
+    float row121(int dy) const { return ((at(-1, dy) + at(0, dy)) + at(0, dy)) + at(1, dy); }
+    float rowDifference(int dy) const { return at(-1, dy) - at(1, dy); }
+
+    float column111(int dx) const { return (at(dx, -1) + at(dx, 0)) + at(dx, 1); }
+    float column121(int dx) const {
+        const bool inOctet = x + dx + 1 < (src.size.width + 2) / 8 * 8;
+        const bool aligned = uintptr_t(src.at(-1, y - 1)) % 4 == 0 && src.step % 4 == 0 &&
+                             uintptr_t(src.at(-1, y + 1)) % 16 == 0;
+        return inOctet && !aligned ? (at(dx, -1) + 2 * at(dx, 0)) + at(dx, 1)
+                                   : (at(dx, -1) + at(dx, 1)) + 2 * at(dx, 0);
+    }
+    float columnDifference(int dx) const { return at(dx, 1) - at(dx, -1); }
+
+    float sum121(float left, float middle, float right) const {
+        const bool inQuad = x < src.size.width / 4 * 4;
+        return inQuad ? (left + 2 * middle) + right : (left + right) + 2 * middle;
+    }
+};
+
+void expectFloats(int radius, auto filter, float (*model)(const Neighbourhood&)) {
+    for (const std::vector<float>& values : {std::vector<float>(), {-0.f}}) {
+        expectImage<float>({.border = {radius, radius, radius, radius},
+                            .oddSteps = OddSteps::roundedDownAtMx,
+                            .values = values},
+                           filter, [&](auto src, int x, int y, int) {
+                               return model({src, x, y});
+                           });
+    }
+}
+
+TEST(FixedFilters, addFloatsInOrder) {
+    expectFloats(1, with(vekiFilterGauss_32f_C1R, 33), [](auto& p) {
+        return 0.0625f * (p.baseline ? ((p.row121(-1) + p.row121(1)) + p.row121(0)) + p.row121(0)
+                                     : p.sum121(p.column121(-1), p.column121(0), p.column121(1)));
+    });
+    for (auto filter : {vekiFilterHipass_32f_C1R, vekiFilterLaplace_32f_C1R}) {
+        expectFloats(1, with(filter, 33), [](auto& p) {
+            return p.baseline ? ((9 * p.at(0, 0) - p.row111(-1)) - p.row111(0)) - p.row111(1)
+                              : ((9 * p.at(0, 0) - p.column111(-1)) - p.column111(0)) - p.column111(1);
+        });
+    }
+    expectFloats(1, vekiFilterPrewittHoriz_32f_C1R, [](auto& p) {
+        return p.baseline ? p.row111(1) - p.row111(-1)
+                          : (p.columnDifference(-1) + p.columnDifference(0)) + p.columnDifference(1);
+    });
+    expectFloats(1, vekiFilterPrewittVert_32f_C1R, [](auto& p) {
+        return p.baseline ? (p.rowDifference(-1) + p.rowDifference(0)) + p.rowDifference(1)
+                          : p.column111(-1) - p.column111(1);
+    });
+    expectFloats(1, vekiFilterSobelHoriz_32f_C1R, [](auto& p) {
+        return p.baseline ? p.row121(1) - p.row121(-1)
+                          : p.sum121(p.columnDifference(-1), p.columnDifference(0), p.columnDifference(1));
+    });
+    expectFloats(1, vekiFilterSobelVert_32f_C1R, [](auto& p) {
+        return p.baseline
+                   ? ((p.rowDifference(-1) + p.rowDifference(1)) + p.rowDifference(0)) + p.rowDifference(0)
+                   : p.column121(-1) - p.column121(1);
+    });
+}
+
+// The sums of a row's five pixels. How the baseline groups them is its own affair.
+float gaussRow(const Neighbourhood& p, int dy) {
+    static constexpr float weights[][3] = {{12, 52, 127}, {7, 31, 52}, {2, 7, 12}};
+    const float *w = weights[std::abs(dy)], l2 = p.at(-2, dy), l1 = p.at(-1, dy), c = p.at(0, dy),
+                r1 = p.at(1, dy), r2 = p.at(2, dy);
+    return p.baseline ? w[0] / 571 * l2 + w[1] / 571 * l1 + w[2] / 571 * c + w[1] / 571 * r1 + w[0] / 571 * r2
+                      : (w[0] * (l2 + r2) + w[1] * ((l1 + r1) + 0.f)) + w[2] * c;
+}
+
+float laplaceRow(const Neighbourhood& p, int dy) {
+    const float l2 = p.at(-2, dy), l1 = p.at(-1, dy), c = p.at(0, dy), r1 = p.at(1, dy), r2 = p.at(2, dy);
+    const float o = 0 - (l2 + r2), i = 3 * (l1 + r1);
+    switch (std::abs(dy)) {
+    case 2:
+        return p.baseline ? -l2 - 3 * l1 - 4 * c - 3 * r1 - r2 : (o - i) - 4 * c;
+    case 1:
+        return p.baseline ? 6 * c - 3 * l2 - 3 * r2 : 3 * o + 2 * (3 * c);
+    default:
+        return p.baseline ? 20 * c - 4 * l2 + 6 * l1 + 6 * r1 - 4 * r2
+                          : (4 * o + 2 * i) + (2 * (4 * c) + 4 * (3 * c));
+    }
+}
+
+TEST(FixedFilters, addFloatsOfFiveRowsInOrder) {
+    expectFloats(2, with(vekiFilterGauss_32f_C1R, 55), [](auto& p) {
+        const float sum =
+            (((gaussRow(p, -2) + gaussRow(p, -1)) + gaussRow(p, 0)) + gaussRow(p, 1)) + gaussRow(p, 2);
+        return p.baseline ? sum : sum * (1 / 571.f);
+    });
+    expectFloats(2, with(vekiFilterLaplace_32f_C1R, 55), [](auto& p) {
+        return (((laplaceRow(p, -2) + laplaceRow(p, -1)) + laplaceRow(p, 0)) + laplaceRow(p, 1)) +
+               laplaceRow(p, 2);
+    });
+}
+
+// The sums run down the image, at the baseline along the rows too, and keep the rounding errors of all
+// before.
+TEST(FixedFilters, hipassOfFloatsKeepsRunningSums) {
+    Given<float> given = {.border = {2, 2, 2, 2}, .oddSteps = OddSteps::roundedDownAtMx};
+    given.values = finiteValues<float>();
+    expectImage<float>(given, with(vekiFilterHipass_32f_C1R, 55), [](auto src, auto dst) {
+        const bool baseline = currentLevel() == levelMx;
+        const int width = src.size.width;
+        std::vector<std::vector<float>> rows; // pixels, or sums of five of them
+        for (int y = -2; y < src.size.height + 2; ++y) {
+            std::vector<float>& row = rows.emplace_back();
+            for (int x = baseline ? 0 : -2; x < (baseline ? width : width + 2); ++x) {
+                row.push_back(!baseline ? src(x, y)
+                              : x == 0  ? (((src(-2, y) + src(-1, y)) + src(0, y)) + src(1, y)) + src(2, y)
+                                        : (row.back() - src(x - 3, y)) + src(x + 2, y));
+            }
+        }
+        std::vector<float> s(rows[0].size());
+        for (int y = 0; y < src.size.height; ++y) {
+            for (size_t i = 0; i < s.size(); ++i) {
+                s[i] = y == 0 ? (((rows[0][i] + rows[1][i]) + rows[2][i]) + rows[3][i]) + rows[4][i]
+                              : (s[i] - rows[y - 1][i]) + rows[y + 4][i];
+            }
+            for (int x = 0; x < width; ++x) {
+                const float all = baseline ? s[x]
+                                  : x < width / 4 * 4
+                                      ? ((s[x] + s[x + 4]) + (s[x + 1] + s[x + 2])) + s[x + 3]
+                                      : (((s[x] + s[x + 1]) + s[x + 2]) + s[x + 3]) + s[x + 4];
+                dst.set(x, y, 0, 25 * src(x, y) - all);
+            }
+        }
+    });
+}
+
+// ---- Errors -----------------------------------------------------------------------------------------------
+
+TEST(FixedFilters, checkArguments) {
+    constexpr RegionSize none = {0, 1}, one = {1, 1};
+    for (auto filter : {vekiFilterGauss_8u_C1R, vekiFilterHipass_8u_AC4R, vekiFilterLaplace_8u_C1R}) {
+        expectErrors(filter, {{vekStsNullPtrErr, anySrc, 0, nullptr, 0, none, 35},
+                              {vekStsSizeErr, anySrc, 0, anyDst, 1, none, 35},
+                              {vekStsStepErr, anySrc, 1, anyDst, 0, one, 35},
+                              {vekStsMaskSizeErr, anySrc, 1, anyDst, 1, one, 35},
+                              {vekStsMaskSizeErr, anySrc, 1, anyDst, 1, one, 0}});
+    }
+    expectErrors(vekiFilterSobelVert_32f_C1R, {{vekStsNullPtrErr, nullptr, 0, anyDst, 0, none},
+                                               {vekStsSizeErr, anySrc, 0, anyDst, 0, none},
+                                               {vekStsStepErr, anySrc, 0, anyDst, 4, one}});
+}
+
+TEST(FixedFilters, refuseRowsWithTooLargeSums) {
+    constexpr int32_t step = INT32_MAX;
+    expectErrors(vekiFilterSobelVert_8u_C1R, {{vekStsMemAllocErr, anySrc, step, anyDst, step, {1 << 30, 1}}});
+    expectErrors(vekiFilterPrewittHoriz_8u_C1R,
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {1 << 29, 1}}});
+    expectErrors(vekiFilterGauss_16s_AC4R,
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {15000000, 1}, 55}});
+}
+
+TEST(FixedFilters, withoutMemory) {
+    const MemoryFunctions before = gMemoryFunctions;
+    gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    for (auto filter : {vekiFilterGauss_32f_C1R, vekiFilterHipass_32f_C1R}) {
+        expectErrors(filter, {{vekStsMemAllocErr, anySrc, 4, anyDst, 4, {1, 1}, 55}});
+    }
+    gMemoryFunctions = before;
+}
+
+} // namespace
