@@ -58,28 +58,20 @@ StatusCode set32fWrapper(float val, float* pDst, int32_t len) {
     return set(val, pDst, len);
 }
 
-StatusCode veksCopy_8u(const uint8_t* pSrc, uint8_t* pDst, int32_t len) {
-    return moveElements(pSrc, pDst, len);
-}
+#define COPY(name, T)                                                                                        \
+    StatusCode name(const T* pSrc, T* pDst, int32_t len) {                                                   \
+        return moveElements(pSrc, pDst, len);                                                                \
+    }
+COPY(veksCopy_8u, uint8_t)
+COPY(veksCopy_16s, int16_t)
+COPY(veksCopy_32s, int32_t)
 
-StatusCode veksCopy_16s(const int16_t* pSrc, int16_t* pDst, int32_t len) {
-    return moveElements(pSrc, pDst, len);
-}
-
-StatusCode veksCopy_32s(const int32_t* pSrc, int32_t* pDst, int32_t len) {
-    return moveElements(pSrc, pDst, len);
-}
-
-StatusCode veksSet_8u(uint8_t val, uint8_t* pDst, int32_t len) {
-    return set(val, pDst, len);
-}
-
-StatusCode veksSet_16s(int16_t val, int16_t* pDst, int32_t len) {
-    return set(val, pDst, len);
-}
-
-StatusCode veksSet_32s(int32_t val, int32_t* pDst, int32_t len) {
-    return set(val, pDst, len);
-}
+#define SET(name, T)                                                                                         \
+    StatusCode name(T val, T* pDst, int32_t len) {                                                           \
+        return set(val, pDst, len);                                                                          \
+    }
+SET(veksSet_8u, uint8_t)
+SET(veksSet_16s, int16_t)
+SET(veksSet_32s, int32_t)
 
 } // namespace zelto::LEVEL

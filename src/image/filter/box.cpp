@@ -337,34 +337,16 @@ static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dst
     return boxMeans<channels>(region, area, 1.0f / float(area));
 }
 
-StatusCode vekiFilterBox_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                RegionSize roiSize, RegionSize maskSize, RegionPoint anchor) {
-    return filterBox<1>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);
-}
-
-StatusCode vekiFilterBox_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize, RegionSize maskSize, RegionPoint anchor) {
-    return filterBox<4>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);
-}
-
-StatusCode vekiFilterBox_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize, RegionSize maskSize, RegionPoint anchor) {
-    return filterBox<1>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);
-}
-
-StatusCode vekiFilterBox_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize, RegionSize maskSize, RegionPoint anchor) {
-    return filterBox<1>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);
-}
-
-StatusCode vekiFilterBox_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                                  RegionSize roiSize, RegionSize maskSize, RegionPoint anchor) {
-    return filterBox<4>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);
-}
-
-StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                 RegionSize roiSize, RegionSize maskSize, RegionPoint anchor) {
-    return filterBox<1>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);
-}
+#define BOX(name, channels, T)                                                                               \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
+                    RegionSize maskSize, RegionPoint anchor) {                                               \
+        return filterBox<channels>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                 \
+    }
+BOX(vekiFilterBox_8u_C1R, 1, uint8_t)
+BOX(vekiFilterBox_8u_AC4R, 4, uint8_t)
+BOX(vekiFilterBox_16u_C1R, 1, uint16_t)
+BOX(vekiFilterBox_16s_C1R, 1, int16_t)
+BOX(vekiFilterBox_16s_AC4R, 4, int16_t)
+BOX(vekiFilterBox_32f_C1R, 1, float)
 
 } // namespace zelto::LEVEL

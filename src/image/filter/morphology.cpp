@@ -84,58 +84,22 @@ static StatusCode filter3x3(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize) 
     return vekStsNoErr;
 }
 
-StatusCode vekiDilate3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                RegionSize roiSize) {
-    return filter3x3<dilate, 1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
+IMAGE_EXPORT(vekiDilate3x3_8u_C1R, uint8_t, uint8_t, filter3x3<dilate, 1>)
+IMAGE_EXPORT(vekiDilate3x3_8u_AC4R, uint8_t, uint8_t, filter3x3<dilate, 4>)
+IMAGE_EXPORT(vekiDilate3x3_16u_C1R, uint16_t, uint16_t, filter3x3<dilate, 1>)
+IMAGE_EXPORT(vekiErode3x3_8u_C1R, uint8_t, uint8_t, filter3x3<erode, 1>)
+IMAGE_EXPORT(vekiErode3x3_8u_AC4R, uint8_t, uint8_t, filter3x3<erode, 4>)
+IMAGE_EXPORT(vekiErode3x3_16u_C1R, uint16_t, uint16_t, filter3x3<erode, 1>)
 
-StatusCode vekiDilate3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<dilate, 1>(pSrcDst, srcDstStep, roiSize);
-}
-
-StatusCode vekiDilate3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return filter3x3<dilate, 4>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiDilate3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<dilate, 4>(pSrcDst, srcDstStep, roiSize);
-}
-
-StatusCode vekiDilate3x3_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize) {
-    return filter3x3<dilate, 1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiDilate3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<dilate, 1>(pSrcDst, srcDstStep, roiSize);
-}
-
-StatusCode vekiErode3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                               RegionSize roiSize) {
-    return filter3x3<erode, 1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiErode3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<erode, 1>(pSrcDst, srcDstStep, roiSize);
-}
-
-StatusCode vekiErode3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                RegionSize roiSize) {
-    return filter3x3<erode, 4>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiErode3x3_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<erode, 4>(pSrcDst, srcDstStep, roiSize);
-}
-
-StatusCode vekiErode3x3_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                RegionSize roiSize) {
-    return filter3x3<erode, 1>(pSrc, srcStep, pDst, dstStep, roiSize);
-}
-
-StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<erode, 1>(pSrcDst, srcDstStep, roiSize);
-}
+#define IN_PLACE(name, T, ...)                                                                               \
+    StatusCode name(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {                                    \
+        return __VA_ARGS__(pSrcDst, srcDstStep, roiSize);                                                    \
+    }
+IN_PLACE(vekiDilate3x3_8u_C1IR, uint8_t, filter3x3<dilate, 1>)
+IN_PLACE(vekiDilate3x3_8u_AC4IR, uint8_t, filter3x3<dilate, 4>)
+IN_PLACE(vekiDilate3x3_16u_C1IR, uint16_t, filter3x3<dilate, 1>)
+IN_PLACE(vekiErode3x3_8u_C1IR, uint8_t, filter3x3<erode, 1>)
+IN_PLACE(vekiErode3x3_8u_AC4IR, uint8_t, filter3x3<erode, 4>)
+IN_PLACE(vekiErode3x3_16u_C1IR, uint16_t, filter3x3<erode, 1>)
 
 } // namespace zelto::LEVEL

@@ -139,52 +139,29 @@ static StatusCode lut_8u_AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst
     return vekStsNoErr;
 }
 
-StatusCode vekiLUT_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                          RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
-                          int32_t nLevels) {
-    return lut_C1<stepwise>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
-}
+#define ONE_CHANNEL(name, T, interpolation)                                                                  \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
+                    const int32_t* pValues, const int32_t* pLevels, int32_t nLevels) {                       \
+        return lut_C1<interpolation>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);      \
+    }
+ONE_CHANNEL(vekiLUT_8u_C1R, uint8_t, stepwise)
+ONE_CHANNEL(vekiLUT_16u_C1R, uint16_t, stepwise)
+ONE_CHANNEL(vekiLUT_Linear_8u_C1R, uint8_t, linear)
+ONE_CHANNEL(vekiLUT_Linear_16u_C1R, uint16_t, linear)
 
-StatusCode vekiLUT_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                           RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
-                           int32_t nLevels) {
-    return lut_C1<stepwise>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
-}
-
-StatusCode vekiLUT_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                           RegionSize roiSize, const int32_t* const pValues[3],
-                           const int32_t* const pLevels[3], const int32_t nLevels[3]) {
-    return lut_8u_AC4<stepwise>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
-}
-
-StatusCode vekiLUT_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                            const int32_t* const pValues[3], const int32_t* const pLevels[3],
-                            const int32_t nLevels[3]) {
-    return lut_8u_AC4<stepwise>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues, pLevels, nLevels);
-}
-
-StatusCode vekiLUT_Linear_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
-                                 int32_t nLevels) {
-    return lut_C1<linear>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
-}
-
-StatusCode vekiLUT_Linear_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                  RegionSize roiSize, const int32_t* pValues, const int32_t* pLevels,
-                                  int32_t nLevels) {
-    return lut_C1<linear>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
-}
-
-StatusCode vekiLUT_Linear_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                  RegionSize roiSize, const int32_t* const pValues[3],
-                                  const int32_t* const pLevels[3], const int32_t nLevels[3]) {
-    return lut_8u_AC4<linear>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);
-}
-
-StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                   const int32_t* const pValues[3], const int32_t* const pLevels[3],
-                                   const int32_t nLevels[3]) {
-    return lut_8u_AC4<linear>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues, pLevels, nLevels);
-}
+#define AC4_AND_IN_PLACE(name, nameInPlace, interpolation)                                                   \
+    StatusCode name(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,                    \
+                    RegionSize roiSize, const int32_t* const pValues[3], const int32_t* const pLevels[3],    \
+                    const int32_t nLevels[3]) {                                                              \
+        return lut_8u_AC4<interpolation>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);  \
+    }                                                                                                        \
+    StatusCode nameInPlace(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,                         \
+                           const int32_t* const pValues[3], const int32_t* const pLevels[3],                 \
+                           const int32_t nLevels[3]) {                                                       \
+        return lut_8u_AC4<interpolation>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues,         \
+                                         pLevels, nLevels);                                                  \
+    }
+AC4_AND_IN_PLACE(vekiLUT_8u_AC4R, vekiLUT_8u_AC4IR, stepwise)
+AC4_AND_IN_PLACE(vekiLUT_Linear_8u_AC4R, vekiLUT_Linear_8u_AC4IR, linear)
 
 } // namespace zelto::LEVEL

@@ -67,50 +67,24 @@ static StatusCode thresholdVal_8u_AC4(const uint8_t* pSrc, int64_t srcStep, uint
     return vekStsNoErr;
 }
 
-StatusCode vekiThreshold_GTVal_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                       uint8_t threshold, uint8_t value) {
-    return thresholdVal<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);
-}
+#define GREATER_IN_PLACE(name, T)                                                                            \
+    StatusCode name(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, T threshold, T value) {              \
+        return thresholdVal<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);   \
+    }
+GREATER_IN_PLACE(vekiThreshold_GTVal_8u_C1IR, uint8_t)
+GREATER_IN_PLACE(vekiThreshold_GTVal_16s_C1IR, int16_t)
+GREATER_IN_PLACE(vekiThreshold_GTVal_16u_C1IR, uint16_t)
+GREATER_IN_PLACE(vekiThreshold_GTVal_32f_C1IR, float)
 
-StatusCode vekiThreshold_GTVal_16s_C1IR(int16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                        int16_t threshold, int16_t value) {
-    return thresholdVal<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_GTVal_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                        uint16_t threshold, uint16_t value) {
-    return thresholdVal<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_GTVal_32f_C1IR(float* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                        float threshold, float value) {
-    return thresholdVal<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_GTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                        const uint8_t threshold[3], const uint8_t value[3]) {
-    return thresholdVal_8u_AC4<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_LTVal_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                      RegionSize roiSize, uint8_t threshold, uint8_t value) {
-    return thresholdVal<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_LTVal_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                                       RegionSize roiSize, int16_t threshold, int16_t value) {
-    return thresholdVal<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_LTVal_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                       RegionSize roiSize, uint16_t threshold, uint16_t value) {
-    return thresholdVal<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);
-}
-
-StatusCode vekiThreshold_LTVal_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                       RegionSize roiSize, float threshold, float value) {
-    return thresholdVal<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);
-}
+#define LESS(name, T)                                                                                        \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
+                    T threshold, T value) {                                                                  \
+        return thresholdVal<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);                  \
+    }
+LESS(vekiThreshold_LTVal_8u_C1R, uint8_t)
+LESS(vekiThreshold_LTVal_16s_C1R, int16_t)
+LESS(vekiThreshold_LTVal_16u_C1R, uint16_t)
+LESS(vekiThreshold_LTVal_32f_C1R, float)
 
 StatusCode vekiThreshold_LTVal_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                                        RegionSize roiSize, const uint8_t threshold[3],
@@ -118,9 +92,13 @@ StatusCode vekiThreshold_LTVal_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uin
     return thresholdVal_8u_AC4<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);
 }
 
-StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                        const uint8_t threshold[3], const uint8_t value[3]) {
-    return thresholdVal_8u_AC4<less>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);
-}
+#define AC4_IN_PLACE(name, code)                                                                             \
+    StatusCode name(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize, const uint8_t threshold[3],    \
+                    const uint8_t value[3]) {                                                                \
+        return thresholdVal_8u_AC4<code>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold,       \
+                                         value);                                                             \
+    }
+AC4_IN_PLACE(vekiThreshold_GTVal_8u_AC4IR, greater)
+AC4_IN_PLACE(vekiThreshold_LTVal_8u_AC4IR, less)
 
 } // namespace zelto::LEVEL
