@@ -91,7 +91,7 @@ int main(int argc, char** argv) {
 
     uint8_t darkest, brightest;
     check(vekiMinMax_8u_C1R(picture, step, size, &darkest, &brightest), "minimum and maximum");
-    printf("from %d to %d\n", darkest, brightest);
+    printf("pixels from %d to %d\n", darkest, brightest);
 
     /* Everything darker than 60 becomes black. */
     check(vekiThreshold_LTVal_8u_C1R(picture, step, darkened, step, size, 60, 0), "threshold");
