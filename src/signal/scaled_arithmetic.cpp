@@ -65,6 +65,12 @@ struct Multiplication {
 
     template <class V>
     static V scaledDown(V a, V b, int scaleFactor) {
+        if constexpr (std::is_same_v<V, u16x8>) {
+            if (scaleFactor < 16) { // what the upper halves add is even and decides no tie
+                return addSaturate(scaleUp(mulHigh(a, b), 16 - scaleFactor),
+                                   scaleDown(a * b, V{}, scaleFactor));
+            }
+        }
         return ofProducts(a, b, [=](auto product) {
             if constexpr (std::is_same_v<V, u16x8>) { // 32 bits, which the signed lanes hold only halved
                 return scaleDown(i32x4(u32x4(product) >> 1), product, scaleFactor - 1);

@@ -35,4 +35,5 @@ CALL(veksAdd_32s_Sfs, w.src32s, w.second32s, w.dst32s, w.len, 0).as("saturated")
 CALL(veksAdd_32s_Sfs, w.src32s, w.second32s, w.dst32s, w.len, 1).as("halved");
 CALL(veksAdd_32s_Sfs, w.src32s, w.second32s, w.dst32s, w.len, -2).as("scaled up");
 CALL(veksAddC_8u_Sfs, w.src8u, 100, w.dst8u, w.len, 0).as("saturated");
+CALL(veksMul_16u_Sfs, w.src16u, w.second16u, w.dst16u, w.len, 16).as("fractions");
 CALL(veksMulC_32s_Sfs, w.src32s, 0x5A827999, w.dst32s, w.len, 31).as("fractions");
