@@ -18,7 +18,7 @@ fi
 
 cmake -S . -B build/native -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING
 cmake --build build/native
-cmake -S . -B build/windows -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING \
+cmake -S . -B build/windows -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING --no-warn-unused-cli \
     -DCMAKE_TOOLCHAIN_FILE=cmake/windows-toolchain.cmake
 cmake --build build/windows
 

@@ -8,13 +8,16 @@
  * Names say what a function takes: `veks` works on vectors, `veki` on images, then follow the operation, the
  * type of the elements (8u, 16u, 32u unsigned; 16s, 32s signed; 32f, 64f floating point) and
  *   C1 C3 C4  pixels of one, three or four interleaved channels
- *   AC4       four channels, of which the fourth (alpha) of the destination is left as it is
+ *   AC4       four channels, of which the fourth (alpha) of the destination keeps its value
  *   R         works on a region of an image
  *   I         works in place
  *   Sfs       scales the result by 2 to the power of minus scaleFactor
  *
  * A region is given by the address of its first pixel, the distance in bytes from one row to the next (its
  * step) and its size. Addresses and steps needn't be multiples of anything.
+ *
+ * What a function leaves as it is, alpha above all, it may still read and write back, unless its text says
+ * otherwise: no other thread may write it meanwhile.
  */
 #ifndef ZELTO_H
 #define ZELTO_H
@@ -515,14 +518,14 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
 /* Each pixel becomes the mean of the maskSize.width x maskSize.height source pixels under a mask, whose cell
  * `anchor`, counted from its top left one, lies over the pixel. The source must have all of them: rows above
  * and below the region and pixels to its left and right, as far as the mask reaches. With four channels the
- * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number, others
- * to the nearest number. Steps are rounded down to whole elements.
+ * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number, those
+ * of 16u and 16s as the caller's thread rounds floats, but halves of 16u may also go up. Steps are rounded
+ * down to whole elements.
  *
  * The means of 32f come from running sums: an infinite, a huge or no number in the source spoils the results
  * behind and below it.
  *
- * The destination must not overlap the source. Its alpha elements are read and written back, so no other
- * thread may write them meanwhile.
+ * The destination must not overlap the source.
  *
  * After the errors of all functions on images: vekStsMaskSizeErr for a mask without pixels, vekStsAnchorErr
  * for an anchor outside of it, vekStsMemAllocErr. */
@@ -546,7 +549,8 @@ VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, flo
 /* Each pixel becomes the largest (dilation) or smallest (erosion) of the 3 x 3 source pixels around it, with
  * four channels each of the first three by itself. The source must have a border of one pixel around the
  * region; it is read and never written. Steps must have room for a row of the region, the source's with its
- * border, else the status is vekStsStrideErr. In place, also vekStsMemAllocErr. */
+ * border, else the status is vekStsStrideErr. In place, also vekStsMemAllocErr; otherwise the destination
+ * must not overlap the source. */
 VEK_API StatusCode vekiDilate3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                                         RegionSize roiSize);
 VEK_API StatusCode vekiDilate3x3_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
@@ -571,7 +575,8 @@ VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, 
 /* Each pixel becomes a weighted sum of the pixels around it. Around its region the source must have further
  * pixels: one on every side for a 3x3 mask, two for a 5x5 one. Results for integers are exact, rounded to the
  * nearest and limited to the range of their type; those for floats may differ in their last bits from one
- * processor level to another. Source and destination mustn't overlap.
+ * processor level to another. Steps of 16s and 32f are rounded down to whole elements at level mx. The
+ * destination must not overlap the source.
  * vekStsMemAllocErr: memory is short, or a row has tens of millions of pixels. */
 
 /* mask is 33 (3x3 pixels) or 55 (5x5); anything else gives vekStsMaskSizeErr.
@@ -582,6 +587,9 @@ VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, 
  *     1 2 1       12 52 127 52 12 / 571   -1 -1 -1  -4  6 20  6 -4    all of them
  *                  7 31  52 31  7                   -3  0  6  0 -3
  *                  2  7  12  7  2                   -1 -3 -4 -3 -1
+ *
+ * Hipass 5x5 of 32f works with running sums: an infinite, a huge or no number in the source spoils the
+ * results behind and below it.
  */
 VEK_API StatusCode vekiFilterGauss_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                           int32_t dstStep, RegionSize roiSize, int32_t mask);

@@ -159,7 +159,7 @@ TEST(FixedFilters, addFloatsInOrder) {
     });
 }
 
-// The sums of a row's five pixels. How the baseline groups them is its own affair.
+// The sums of a row's five pixels.
 float gaussRow(const Neighbourhood& p, int dy) {
     static constexpr float weights[][3] = {{12, 52, 127}, {7, 31, 52}, {2, 7, 12}};
     const float *w = weights[std::abs(dy)], l2 = p.at(-2, dy), l1 = p.at(-1, dy), c = p.at(0, dy),

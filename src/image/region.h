@@ -3,6 +3,7 @@
 
 #include "core/checks.h"
 #include "simd/element.h"
+#include "simd/vector.h"
 
 #include <type_traits>
 
@@ -31,6 +32,15 @@ template <int count, class T>
 [[gnu::always_inline]] inline auto* pixels(T* p) {
     using P = Pixel<std::remove_const_t<T>, count>;
     return reinterpret_cast<std::conditional_t<std::is_const_v<T>, const P, P>*>(p);
+}
+
+// v with the alpha of old, where pixels have four channels.
+template <class V>
+[[gnu::always_inline]] inline V keepAlpha(V v, V old) {
+    using Pixel = std::conditional_t<sizeof(LaneOf<V>) == 1, uint32_t, uint64_t>;
+    using Pixels = Vector<Pixel, sizeof(V) / sizeof(Pixel)>;
+    const V alpha = V(broadcast<Pixels>(Pixel(-1) << 24 * sizeof(LaneOf<V>)));
+    return (v & ~alpha) | (old & alpha);
 }
 
 // Calls row(src, dst, elements) for each row of a region of `width` elements by `height` rows. Images without

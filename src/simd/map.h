@@ -41,8 +41,8 @@ template <class V, class T, class Op, class... Sources>
     store(dst + len - lanes, last);
 }
 
-// dst[i] = op(src[i], ...) for one or more sources of the destination's type. op takes and gives 16-byte
-// vectors. A source may be the destination.
+// dst[i] = op(src[i], ...) for one or more sources of the destination's type. op takes and gives vectors of
+// `bytes` bytes. A source may be the destination.
 template <int bytes = 16, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void map(Op op, T* dst, int64_t len, const Sources*... src) {
     static_assert((std::is_same_v<T, Sources> && ...));

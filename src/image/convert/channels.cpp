@@ -49,6 +49,7 @@ IMAGE_EXPORT(vekiCopy_8u_C1C4R, uint8_t, uint8_t, copyC1C4)
 IMAGE_EXPORT(vekiCopy_16s_C1C4R, int16_t, int16_t, copyC1C4)
 IMAGE_EXPORT(vekiCopy_8u_C4C1R, uint8_t, uint8_t, copyC4C1)
 IMAGE_EXPORT(vekiCopy_16s_C4C1R, int16_t, int16_t, copyC4C1)
+
 StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                               RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
@@ -59,10 +60,10 @@ StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDs
         const uint8_t* p = src->channels;
         const u32x4 colours = {load<uint32_t>(p), load<uint32_t>(p + 3), load<uint32_t>(p + 6),
                                load<uint32_t>(p + 8) >> 8};
-        return (colours & 0xFFFFFF) | (load<u32x4>(dst) & 0xFF000000);
+        return keepAlpha(u8x16(colours), load<u8x16>(dst));
     };
     forEachRow(pixels<3>(pSrc), srcStep, pixels<4>(pDst), dstStep, roiSize.width, roiSize.height,
-               [&](auto* src, auto* dst, int64_t n) { mapFrom<u32x4>(fourPixels, dst, n, src, dst); });
+               [&](auto* src, auto* dst, int64_t n) { mapFrom<u8x16>(fourPixels, dst, n, src, dst); });
     return vekStsNoErr;
 }
 

@@ -105,7 +105,8 @@ template <class T>
 [[gnu::always_inline]] static inline void copyColours(const T* src, T* dst, int count) {
     if (sizeof(T) == 1 && targetLevel != levelMx && count == floatLanes) {
         // It is quicker to write alpha with its own value than to go round it.
-        store(dst, (load<IntVector>(src) & 0xFFFFFF) | (load<IntVector>(dst) & ~0xFFFFFF));
+        using Bytes = Vector<uint8_t, widestVector>;
+        store(dst, keepAlpha(load<Bytes>(src), load<Bytes>(dst)));
         return;
     }
 #pragma GCC unroll 8

@@ -67,6 +67,7 @@ IMAGE_EXPORT(vekiConvert_16s32f_C1R, int16_t, float, convert<1>)
 IMAGE_EXPORT(vekiConvert_16s32f_C4R, int16_t, float, convert<4>)
 IMAGE_EXPORT(vekiConvert_16s32f_AC4R, int16_t, float, convertAC4)
 IMAGE_EXPORT(vekiConvert_16u8u_C1R, uint16_t, uint8_t, convert<1>)
+
 // Alone among the conversions it takes any step.
 StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
                                   RegionSize roiSize) {
@@ -79,6 +80,7 @@ StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t
 
 IMAGE_EXPORT(vekiConvert_16u32f_C1R, uint16_t, float, convert<1>)
 IMAGE_EXPORT(vekiConvert_32s8u_C1R, int32_t, uint8_t, convert<1>)
+
 // ---- From floats ------------------------------------------------------------------------------------------
 
 // Integers that don't exceed T's range; what lies below it is left to the saturating pack.

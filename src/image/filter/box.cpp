@@ -96,15 +96,14 @@ static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
     constexpr int64_t stripWidth = 8192 / channels; // the totals stay in the first cache
     const int64_t maskLen = region.maskWidth * channels;
     const int64_t room = std::min(region.width, stripWidth) * channels + maskLen + 2 * step;
-    const Scratch<Sum> memory(room);
+    constexpr bool isSmall = sizeof(Sum) == 2; // which suffices for masks of up to 257 pixels
+    Sum few[isSmall ? (stripWidth + 257) * channels + 2 * step : 1];
+    const Scratch<Sum> many(isSmall ? 0 : room);
+    Sum* const memory = isSmall ? few : many.data();
     if (!memory) {
         return vekStsMemAllocErr;
     }
-    Sum* const totals = memory.data() + step; // behind zeros
-    Elements alpha;
-    for (int i = 0; i < step; ++i) {
-        alpha[i] = i % 4 == 3 ? -1 : 0;
-    }
+    Sum* const totals = memory + step; // behind zeros
 
     for (int64_t left = 0; left < region.width; left += stripWidth) {
         BoxRegion<T> strip = region;
@@ -113,7 +112,7 @@ static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
         const int64_t len = std::min(region.width - left, stripWidth) * channels;
         const int64_t totalsLen = len + maskLen - channels;
 
-        std::fill_n(memory.data(), room, 0);
+        std::fill_n(memory, room, 0);
         for (int64_t y = 0; y < region.maskHeight; ++y) {
             moveTotals<channels>(totals, strip.srcRow(y), nullptr, totalsLen);
         }
@@ -131,7 +130,7 @@ static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
                 }
                 Elements means = mean(sums, left + i);
                 if (channels == 4) {
-                    means = (means & ~alpha) | (loadUpTo<Elements>(dst + i, count) & alpha);
+                    means = keepAlpha(means, loadUpTo<Elements>(dst + i, count));
                 }
                 storeUpTo(dst + i, means, count);
             });

@@ -209,7 +209,8 @@ template <class V>
     storePart(p, v, int(count));
 }
 
-// Calls block(i, load, store) for vectors that cover n elements. The last one may overlap the one before it.
+// Calls block(i, load, store) for vectors that cover n elements. The last one may overlap the one before it;
+// it takes another turn of the same loop, since a second copy of the block would double the code.
 template <class V, class Block>
 [[gnu::always_inline]] static inline void coverWithVectors(int64_t n, Block block) {
     constexpr int lanes = lanesOf<V>;
@@ -279,9 +280,7 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
                     };
                     V result = shift(Mask::row(near, widen(shift(loadRow(pixels + i)))));
                     if (channels == 4) {
-                        using FourChannels = Vector<std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>>;
-                        const V alpha = V(broadcast<FourChannels>(-1) << (24 * sizeof(T)));
-                        result = (result & ~alpha) | (loadRow(out + i) & alpha);
+                        result = keepAlpha(result, loadRow(out + i));
                     }
                     storeRow(out + i, result);
                 });

@@ -13,21 +13,17 @@ constexpr bool rowsFirst = targetLevel == levelMx;
 // ---- 3x3 --------------------------------------------------------------------------------------------------
 
 // When the middle one of three numbers, which counts twice, is added.
-struct MiddleSecond {};
-struct MiddleLast {};
+enum Order { middleSecond, middleLast };
 
-struct Sum121 {
-    float operator()(MiddleSecond, float a, float b, float c, float = 0) const {
-        return rowsFirst ? ((a + b) + b) + c : (a + 2 * b) + c;
+constexpr auto sum121 = [](Order order, float a, float b, float c, auto...) {
+    if (rowsFirst) {
+        return order == middleSecond ? ((a + b) + b) + c : ((a + c) + b) + b;
     }
-    float operator()(MiddleLast, float a, float b, float c, float = 0) const {
-        return rowsFirst ? ((a + c) + b) + b : (a + c) + 2 * b;
-    }
+    return order == middleSecond ? (a + 2 * b) + c : (a + c) + 2 * b;
 };
-
-constexpr auto sum111 = [](auto, float a, float b, float c, float = 0) { return (a + b) + c; };
-constexpr auto firstLessLast = [](auto, float a, float, float c, float = 0) { return a - c; };
-constexpr auto lastLessFirst = [](auto, float a, float, float c, float = 0) { return c - a; };
+constexpr auto sum111 = [](Order, float a, float b, float c, auto...) { return (a + b) + c; };
+constexpr auto firstLessLast = [](Order, float a, float, float c, auto...) { return a - c; };
+constexpr auto lastLessFirst = [](Order, float a, float, float c, auto...) { return c - a; };
 
 // first(order, a, b, c) makes one number of three neighbours in a row or column, second(order, a, b, c,
 // pixel) the result of three such numbers and the pixel in their middle.
@@ -41,8 +37,8 @@ static StatusCode filterRowsFirst(const float* src, int64_t srcStep, float* dst,
         auto* out = elements(rowAt(dst, dstStep, y));
 #pragma GCC ivdep
         for (int64_t x = 0; x < size.width; ++x) {
-            auto along = [&](auto* row) { return first(MiddleSecond(), row[x - 1], row[x], row[x + 1]); };
-            out[x] = second(MiddleLast(), along(above), along(pixels), along(below), pixels[x]);
+            auto along = [&](auto* row) { return first(middleSecond, row[x - 1], row[x], row[x + 1]); };
+            out[x] = second(middleLast, along(above), along(pixels), along(below), pixels[x]);
         }
     }
     return vekStsNoErr;
@@ -72,8 +68,8 @@ static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* d
         const bool aligned = uintptr_t(above) % sizeof(float) == 0 && srcStep % sizeof(float) == 0 &&
                              uintptr_t(below) % 16 == 0;
         const int64_t octets = aligned ? 0 : (width + 2) / 8 * 8;
-        down(MiddleSecond(), 0, octets);
-        down(MiddleLast(), octets, width + 2);
+        down(middleSecond, 0, octets);
+        down(middleLast, octets, width + 2);
 
         auto along = [&](auto order, int64_t from, int64_t to) {
             const auto* pixels = elements(rowAt(src, srcStep, y));
@@ -84,8 +80,8 @@ static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* d
             }
         };
         const int64_t quads = width / 4 * 4;
-        along(MiddleSecond(), 0, quads);
-        along(MiddleLast(), quads, width);
+        along(middleSecond, 0, quads);
+        along(middleLast, quads, width);
     }
     return vekStsNoErr;
 }
@@ -101,14 +97,13 @@ static StatusCode filter3x3(const float* src, int64_t srcStep, float* dst, int64
 }
 
 static StatusCode gauss3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
-    return filter3x3(
-        src, srcStep, dst, dstStep, size, Sum121(),
-        [](auto order, float a, float b, float c, float) { return Sum121()(order, a, b, c) * 0.0625f; });
+    return filter3x3(src, srcStep, dst, dstStep, size, sum121,
+                     [](Order order, auto... sums) { return sum121(order, sums...) * 0.0625f; });
 }
 
 static StatusCode hipass3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
     return filter3x3(src, srcStep, dst, dstStep, size, sum111,
-                     [](auto, float a, float b, float c, float pixel) { return ((9 * pixel - a) - b) - c; });
+                     [](Order, float a, float b, float c, float pixel) { return ((9 * pixel - a) - b) - c; });
 }
 
 // ---- 5x5 --------------------------------------------------------------------------------------------------
@@ -160,18 +155,23 @@ static StatusCode filter5x5(const float* src, int64_t srcStep, float* dst, int64
     }
     memset(sums.data(), 0, 4 * width * sizeof(float));
     float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
-    for (int64_t y = -2; y < size.height + 2; ++y) {
-        const auto* pixels = elements(rowAt(src, srcStep, y));
-        auto* out = elements(rowAt(dst, dstStep, y < 2 ? 0 : y - 2)); // row 0 is right at last
+    auto weigh = [](const Element<float>* p) { return Mask::weigh(p[-2], p[-1], p[0], p[1], p[2]); };
+    for (int64_t y = -2; y < size.height + 2; y += 2) {
+        // Two rows at once, to move the sums half as often. If there is only one, its result goes over what
+        // should be the next one's. Row 0 is right at last.
+        const int64_t next = min<int64_t>(y + 1, size.height + 1);
+        const auto *upper = elements(rowAt(src, srcStep, y)), *lower = elements(rowAt(src, srcStep, next));
+        auto* out = elements(rowAt(dst, dstStep, max<int64_t>(y - 2, 0)));
+        auto* nextOut = elements(rowAt(dst, dstStep, max<int64_t>(next - 2, 0)));
 #pragma GCC ivdep
         for (int64_t x = 0; x < width; ++x) {
-            const RowSums row =
-                Mask::weigh(pixels[x - 2], pixels[x - 1], pixels[x], pixels[x + 1], pixels[x + 2]);
-            out[x] = (four[x] + row.outer) * Mask::scale;
-            four[x] = three[x] + row.inner;
-            three[x] = two[x] + row.middle;
-            two[x] = one[x] + row.inner;
-            one[x] = row.outer;
+            const RowSums a = weigh(upper + x), b = weigh(lower + x);
+            nextOut[x] = ((three[x] + a.inner) + b.outer) * Mask::scale;
+            out[x] = (four[x] + a.outer) * Mask::scale;
+            four[x] = (two[x] + a.middle) + b.inner;
+            three[x] = (one[x] + a.inner) + b.middle;
+            two[x] = a.outer + b.inner;
+            one[x] = b.outer;
         }
     }
     return vekStsNoErr;
@@ -289,7 +289,7 @@ WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, ringOfRow
     }
 EDGES(vekiFilterPrewittHoriz_32f_C1R, sum111, lastLessFirst, twoRows)
 EDGES(vekiFilterPrewittVert_32f_C1R, firstLessLast, sum111, oneRow)
-EDGES(vekiFilterSobelHoriz_32f_C1R, Sum121(), lastLessFirst, twoRows)
-EDGES(vekiFilterSobelVert_32f_C1R, firstLessLast, Sum121(), oneRow)
+EDGES(vekiFilterSobelHoriz_32f_C1R, sum121, lastLessFirst, twoRows)
+EDGES(vekiFilterSobelVert_32f_C1R, firstLessLast, sum121, oneRow)
 
 } // namespace zelto::LEVEL

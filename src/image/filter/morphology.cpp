@@ -19,7 +19,6 @@ template <Morphology operation, int channels, class T>
 static void region3x3(const T* src, int64_t srcStep, T* dst, int64_t dstStep, int64_t len, int64_t height,
                       T* rows, int64_t distance) {
     using V = Vector<T>;
-    const V alpha = V(broadcast<u32x4>(0xFFu << 24));
     for (int64_t y = -1; y <= height; ++y) {
         const T* row = rowAt(src, srcStep, y);
         T* result = rowAt(dst, dstStep, y - 1);
@@ -32,7 +31,7 @@ static void region3x3(const T* src, int64_t srcStep, T* dst, int64_t dstStep, in
             if (y > 0) {
                 V v = extreme<operation>(load<V>(oldest + x), load<V>(previous + x), threePixels);
                 if (channels == 4) {
-                    v = (v & ~alpha) | (loadUpTo<V>(result + x, count) & alpha);
+                    v = keepAlpha(v, loadUpTo<V>(result + x, count));
                 }
                 storeUpTo(result + x, v, count);
             }

@@ -57,10 +57,9 @@ static StatusCode thresholdVal_8u_AC4(const uint8_t* pSrc, int64_t srcStep, uint
     auto pixels = [](const uint8_t channels[3]) {
         return u8x16(broadcast<u32x4>(channels[0] | channels[1] << 8 | channels[2] << 16));
     };
-    const u8x16 thresholds = pixels(threshold), values = pixels(value),
-                alpha = u8x16(broadcast<u32x4>(0xFFu << 24));
+    const u8x16 thresholds = pixels(threshold), values = pixels(value);
     auto replace = [&](u8x16 src, u8x16 dst) {
-        return ((beyond<code>(src, thresholds) ? values : src) & ~alpha) | (dst & alpha);
+        return keepAlpha(beyond<code>(src, thresholds) ? values : src, dst);
     };
     forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
                [&](const uint8_t* src, uint8_t* dst, int64_t n) { map(replace, dst, n, src, dst); });
