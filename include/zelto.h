@@ -246,15 +246,17 @@ VEK_API StatusCode veksMul_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, i
 
 /* ---- Vectors: divide ----------------------------------------------------------------------------------- */
 
-/* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], scaled, rounded and saturated. The first vector
- * of two holds the divisors. Halves go to the even neighbour: 5 / 2 gives 2 and 7 / 2 gives 4. The last bits
- * of the reciprocal of val decide about quotients next to a half, and levels may round them differently.
+/* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], times 2^-scaleFactor, rounded and saturated.
+ * Every scaleFactor is allowed. The first vector of two holds the divisors. Halves go to the even neighbour:
+ * 5 / 2 gives 2 and 7 / 2 gives 4. The last bits of the reciprocal of val decide about quotients next to a
+ * half, and levels may round them differently.
  *
  * A val of 0 is vekStsDivByZeroErr. A zero among the divisors gives the largest value of the type for a
  * positive element, the smallest for a negative one and 0 for 0; then the whole vector is done all the same
  * and vekStsDivByZero returned.
  *
- * The current rounding mode of the processor holds, except at level mx. A source may be the destination. */
+ * The current rounding mode of the processor holds, except at level mx and for veksDivC_16u_Sfs with a val of
+ * 1, which round to nearest. A source may be the destination. */
 VEK_API StatusCode veksDivC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
                                    int32_t scaleFactor);
 VEK_API StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,

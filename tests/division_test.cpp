@@ -1,6 +1,7 @@
 #include "frame.h"
 
 #include <cfenv>
+#include <numeric>
 
 using namespace zelto;
 
@@ -72,10 +73,15 @@ TEST(Division, byVector) {
 // Levels above mx multiply by the rounded reciprocal: 91 / 14 gives 7.
 template <class T>
 void expectQuotientsByConstant(auto function) {
+    std::vector<int> divisors = {1, 14, 513, 32769, -7, -32768};
+    if (sizeof(T) == 1) {
+        divisors.resize(255);
+        std::iota(divisors.begin(), divisors.end(), 1);
+    }
     for (int sf : scaleFactors) {
-        for (int value : {1, 14, 513, 32769, -7, -32768}) {
+        for (int value : divisors) {
             const T divisor = T(value);
-            if (divisor == 0 || divisor != value) {
+            if (divisor != value) {
                 continue;
             }
             SCOPED_TRACE(testing::Message() << "scale factor " << sf << ", divisor " << value);

@@ -93,6 +93,12 @@ TEST(ScaledArithmetic, everyPairOfBytes) {
         SCOPED_TRACE(sf);
         expectScaled(functions8u, everyPair<uint8_t>(), sf);
     }
+    for (int32_t sf : {0, 1, 7}) {
+        SCOPED_TRACE(sf);
+        for (int val = 0; val <= 255; ++val) {
+            expectScaledWithConstant(functions8u, everyValue<uint8_t>(), val, sf);
+        }
+    }
 }
 
 TEST(ScaledArithmetic, leavesTheRoundingModeAlone) {

@@ -8,15 +8,13 @@
 
 namespace zelto::LEVEL {
 
-// Levels above mx round as the caller's thread does, mx always to nearest.
-constexpr bool callersRounding = targetLevel > levelMx;
-
+// Level mx rounds to nearest, the others as the caller's thread does.
 template <class Work>
-static void withRoundingOf(bool caller, Work work) {
-    if (caller) {
-        work();
-    } else {
+static void withLevelsRounding(Work work) {
+    if constexpr (targetLevel == levelMx) {
         withRounding(roundNearestEven, work);
+    } else {
+        work();
     }
 }
 
@@ -30,16 +28,17 @@ static double scaleOf(int32_t scaleFactor) {
     return powerOfTwo(-std::max(scaleFactor, -2 * bits)); // there all but 0 saturates already
 }
 
-// A quotient as it is to be rounded to an integer.
 template <class T, class V>
 static V saturated(V q) {
     constexpr T lowest = std::numeric_limits<T>::min(), highest = std::numeric_limits<T>::max();
     q = min(q, broadcast<V>(highest));
-    if constexpr (lowest < 0) {
-        q = max(q, broadcast<V>(lowest));
-    }
-    // Level mx rounds 16-bit results twice, at first to a fraction of 8 bits (signed) or 15 (unsigned): what
-    // is next to a half counts as one.
+    return lowest < 0 ? max(q, broadcast<V>(lowest)) : q;
+}
+
+// Level mx rounds 16-bit results twice, at first to a fraction of 8 bits (signed) or 15 (unsigned): what is
+// next to a half counts as one.
+template <class T, class V>
+static V firstRounding(V q) {
     if constexpr (targetLevel == levelMx && std::is_same_v<T, int16_t>) {
         return (q + 32768) - 32768;
     }
@@ -52,7 +51,8 @@ static V saturated(V q) {
 // op's results for the lanes as numbers of type Real, saturated and rounded.
 template <class Real, class Op, class V, class... Others>
 [[gnu::always_inline]] inline V calculate(Op op, V v, Others... others) {
-    auto number = [&](auto... x) { return saturated<LaneOf<V>>(op(x...)); };
+    using T = LaneOf<V>;
+    auto number = [&](auto... x) { return firstRounding<T>(saturated<T>(op(x...))); };
     auto integer = [&](auto... x) {
         if constexpr (std::is_same_v<Real, float>) {
             return roundToInt(number(toFloat(x)...));
@@ -70,8 +70,7 @@ static StatusCode divideC(const T* pSrc, T val, T* pDst, int32_t len, int32_t sc
     }
     using V = Vector<T>;
     const double scale = scaleOf<T>(scaleFactor);
-    const bool likeMultiplication = std::is_same_v<T, uint16_t> && val == 1; // which rounds to nearest
-    withRoundingOf(callersRounding && !likeMultiplication, [&] {
+    withLevelsRounding([&] {
         if constexpr (targetLevel == levelMx && std::is_same_v<T, uint16_t>) {
             auto quotient = [&](f64x2 x) { return x * scale / double(val); };
             map([&](V x) { return calculate<double>(quotient, x); }, pDst, len, pSrc);
@@ -123,7 +122,7 @@ static StatusCode divide(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, i
     }
     const double scale = scaleOf<T>(scaleFactor);
     bool zeros;
-    withRoundingOf(callersRounding, [&] {
+    withLevelsRounding([&] {
         zeros = floatsSuffice<T>(scaleFactor) ? divideElements(pSrc1, pSrc2, pDst, len, float(scale))
                                               : divideElements(pSrc1, pSrc2, pDst, len, scale);
     });
@@ -135,8 +134,13 @@ static StatusCode divide(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, i
         return divideC(pSrc, val, pDst, len, scaleFactor);                                                   \
     }
 DIVISION_BY_CONSTANT(veksDivC_8u_Sfs, uint8_t)
-DIVISION_BY_CONSTANT(veksDivC_16u_Sfs, uint16_t)
 DIVISION_BY_CONSTANT(veksDivC_16s_Sfs, int16_t)
+
+StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                            int32_t scaleFactor) {
+    return val == 1 ? veksMulC_16u_Sfs(pSrc, val, pDst, len, scaleFactor) // rounds to nearest in every mode
+                    : divideC(pSrc, val, pDst, len, scaleFactor);
+}
 
 #define DIVISION(name, T)                                                                                    \
     StatusCode name(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, int32_t scaleFactor) {             \

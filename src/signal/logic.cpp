@@ -4,16 +4,17 @@
 namespace zelto::LEVEL {
 
 // Bits don't know how wide their elements are, so every type is worked on as bytes.
-using Bytes = Vector<uint8_t, widestVector>;
 
 template <class T, class Op>
 static StatusCode combineC(const T* pSrc, T val, T* pDst, int32_t len, Op op) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
         return error;
     }
-    const Bytes pattern = Bytes(broadcast<Vector<T, widestVector / sizeof(T)>>(val));
-    map<widestVector>([&](Bytes x) { return op(x, pattern); }, reinterpret_cast<uint8_t*>(pDst),
-                      int64_t(sizeof(T)) * len, reinterpret_cast<const uint8_t*>(pSrc));
+    auto withVal = [=]<class Bytes>(Bytes x) {
+        return op(x, Bytes(broadcast<Vector<T, sizeof(Bytes) / sizeof(T)>>(val)));
+    };
+    map<widestVector>(withVal, reinterpret_cast<uint8_t*>(pDst), int64_t(sizeof(T)) * len,
+                      reinterpret_cast<const uint8_t*>(pSrc));
     return vekStsNoErr;
 }
 
@@ -29,7 +30,7 @@ static StatusCode combine(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, 
 
 #define WITH_CONSTANT(name, T, op)                                                                           \
     StatusCode name(const T* pSrc, T val, T* pDst, int32_t len) {                                            \
-        return combineC(pSrc, val, pDst, len, [](Bytes a, Bytes b) { return a op b; });                      \
+        return combineC(pSrc, val, pDst, len, [](auto a, auto b) { return a op b; });                        \
     }
 WITH_CONSTANT(veksAndC_8u, uint8_t, &)
 WITH_CONSTANT(veksAndC_16u, uint16_t, &)
@@ -43,7 +44,7 @@ WITH_CONSTANT(veksXorC_32u, uint32_t, ^)
 
 #define TWO_VECTORS(name, T, op)                                                                             \
     StatusCode name(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len) {                                  \
-        return combine(pSrc1, pSrc2, pDst, len, [](Bytes a, Bytes b) { return a op b; });                    \
+        return combine(pSrc1, pSrc2, pDst, len, [](auto a, auto b) { return a op b; });                      \
     }
 TWO_VECTORS(veksAnd_8u, uint8_t, &)
 TWO_VECTORS(veksAnd_16u, uint16_t, &)

@@ -55,31 +55,36 @@ struct Multiplication {
     template <class T>
     static constexpr int bits = 2 * std::numeric_limits<T>::digits;
 
-    static u8x16 saturated(u8x16 a, u8x16 b) {
-        return ofProducts(a, b, [](u16x8 product) { return product; });
+    template <class V>
+    static V saturated(V a, V b) {
+        if constexpr (std::is_same_v<V, u16x8>) {
+            return mulHigh(a, b) == 0 ? a * b : broadcast<V>(0xFFFF);
+        } else {
+            return ofProducts(a, b, [](auto product) { return product; });
+        }
     }
-    static i16x8 saturated(i16x8 a, i16x8 b) {
-        return ofProducts(a, b, [](i32x4 product) { return product; });
-    }
-    static u16x8 saturated(u16x8 a, u16x8 b) { return mulHigh(a, b) == 0 ? a * b : broadcast<u16x8>(0xFFFF); }
 
     template <class V>
     static V scaledDown(V a, V b, int scaleFactor) {
         if constexpr (std::is_same_v<V, u16x8>) {
-            if (scaleFactor < 16) { // what the upper halves add is even and decides no tie
-                return addSaturate(scaleUp(mulHigh(a, b), 16 - scaleFactor),
-                                   scaleDown(a * b, V{}, scaleFactor));
+            const V high = mulHigh(a, b), low = a * b;
+            if (scaleFactor < 16) { // what high adds is even and decides no tie
+                return addSaturate(scaleUp(high, 16 - scaleFactor), scaleDown(low, V{}, scaleFactor));
             }
+            if (scaleFactor == 16) {
+                return high + shiftRight(average(low, 0x7FFE + (high & 1)), 15);
+            }
+            const V more = V(low != 0); // any fraction does: it is no tie
+            return scaleDown(high - more, more, scaleFactor - 16);
+        } else {
+            return ofProducts(a, b, [=](auto product) {
+                if constexpr (std::is_same_v<V, u8x16>) { // less than 2^15, which is packed faster
+                    return i16x8(scaleDown(product, u16x8{}, scaleFactor));
+                } else {
+                    return scaleDown(product, i32x4{}, scaleFactor);
+                }
+            });
         }
-        return ofProducts(a, b, [=](auto product) {
-            if constexpr (std::is_same_v<V, u16x8>) { // 32 bits, which the signed lanes hold only halved
-                return scaleDown(i32x4(u32x4(product) >> 1), product, scaleFactor - 1);
-            } else if constexpr (std::is_same_v<V, u8x16>) { // less than 2^15, which is packed faster
-                return i16x8(scaleDown(product, u16x8{}, scaleFactor));
-            } else {
-                return scaleDown(product, i32x4{}, scaleFactor);
-            }
-        });
     }
 
 private:
@@ -191,15 +196,18 @@ template <class ForEach>
                      [&] { forEach([=](i32x4 a, i32x4 b) { return inDoubles(product, a, b); }); });
         return;
     }
-    const int64_t belowHalf = (int64_t(1) << (scaleFactor - 1)) - 1;
+    // Magnitudes, because a tie goes to the even number on either side of 0.
+    const u64x2 belowHalf = broadcast<u64x2>((uint64_t(1) << (scaleFactor - 1)) - 1);
+    auto scaledProduct = [=](u64x2 x, u64x2 y) { // of the lower halves
+        const u64x2 product = u64x2(_mm_mul_epu32(__m128i(x), __m128i(y)));
+        return (product + belowHalf + (product >> scaleFactor & 1)) >> scaleFactor;
+    };
     forEach([=](i32x4 a, i32x4 b) {
-        i32x4 result;
-        for (int i = 0; i < 4; ++i) {
-            const int64_t product = int64_t(a[i]) * b[i];
-            const int64_t scaled = (product + belowHalf + (product >> scaleFactor & 1)) >> scaleFactor;
-            result[i] = std::clamp<int64_t>(scaled, INT32_MIN, INT32_MAX);
-        }
-        return result;
+        const u64x2 x = u64x2(abs(a)), y = u64x2(abs(b));
+        const u64x2 even = scaledProduct(x, y), odd = scaledProduct(x >> 32, y >> 32);
+        const i32x4 sign = (a ^ b) >> 31, magnitude = i32x4((even & 0xFFFFFFFF) | odd << 32),
+                    beyond = i32x4(even >> 31 | odd >> 31 << 32);
+        return beyond == 0 ? (magnitude ^ sign) - sign : INT32_MAX ^ sign;
     });
 }
 

@@ -10,16 +10,17 @@ StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t
         return error;
     }
     // min and max give their second argument where one of the two is no number, or both are zeros.
-    using V = FloatVector;
-    const V levels = broadcast<V>(level);
     auto clamp = [&](auto limit) {
-        map<sizeof(V)>([&](V x) { return targetLevel == levelMx ? limit(levels, x) : limit(x, levels); },
-                       pSrcDst, len, pSrcDst);
+        auto limited = [=]<class V>(V x) {
+            const V levels = broadcast<V>(level);
+            return targetLevel == levelMx ? limit(levels, x) : limit(x, levels);
+        };
+        map<widestVector>(limited, pSrcDst, len, pSrcDst);
     };
     if (relOp == less) {
-        clamp([](V a, V b) { return max(a, b); });
+        clamp([](auto a, auto b) { return max(a, b); });
     } else {
-        clamp([](V a, V b) { return min(a, b); });
+        clamp([](auto a, auto b) { return min(a, b); });
     }
     return vekStsNoErr;
 }

@@ -42,11 +42,19 @@ template <class V, class T, class Op, class... Sources>
 }
 
 // dst[i] = op(src[i], ...) for one or more sources of the destination's type. op takes and gives vectors of
-// `bytes` bytes. A source may be the destination.
+// `bytes` bytes, and if that is more than 16, such of 16 too. A source may be the destination.
 template <int bytes = 16, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void map(Op op, T* dst, int64_t len, const Sources*... src) {
     static_assert((std::is_same_v<T, Sources> && ...));
     using V = Vector<T, bytes / sizeof(T)>;
+    if (len < lanesOf<V>) {
+        if constexpr (bytes > 16) {
+            map(op, dst, len, src...);
+        } else {
+            storePart(dst, op(loadPart<V>(src, int(len))...), int(len));
+        }
+        return;
+    }
     mapFrom<V>([&](const Sources*... p) { return op(load<V>(p)...); }, dst, len, src...);
 }
 

@@ -84,12 +84,27 @@ template <int limit = 32>
     }
 }
 
-// The first `count` lanes from p, the others 0; nothing behind them is read.
+// Less than 8 bytes as a number.
+[[gnu::always_inline]] inline uint64_t loadBytes(const char* p, size_t bytes) {
+    auto ends = [&]<class Piece>(Piece) { // what both hold is the same
+        const size_t ahead = bytes - sizeof(Piece);
+        return load<Piece>(p) | uint64_t(load<Piece>(p + ahead)) << 8 * ahead;
+    };
+    return bytes >= 4 ? ends(uint32_t()) : bytes >= 2 ? ends(uint16_t()) : bytes ? load<uint8_t>(p) : 0;
+}
+
+// The first `count` lanes from p, the others 0; nothing behind them is read. Put together in memory, the
+// vector would have to wait until its pieces are written.
 template <class V>
 [[gnu::always_inline]] inline V loadPart(const void* p, int count) {
-    V v{};
-    copyPart<sizeof(V)>(&v, p, count * sizeof(LaneOf<V>));
-    return v;
+    const char* from = static_cast<const char*>(p);
+    const size_t bytes = count * sizeof(LaneOf<V>), whole = bytes / 8;
+    const uint64_t rest = loadBytes(from + 8 * whole, bytes % 8);
+    Vector<uint64_t, sizeof(V) / 8> words = {};
+    for (size_t i = 0; i < sizeof(V) / 8; ++i) {
+        words[i] = i < whole ? load<uint64_t>(from + 8 * i) : i == whole ? rest : 0;
+    }
+    return V(words);
 }
 
 template <class V>
