@@ -43,9 +43,10 @@ static size_t readColours(FILE* file, uint8_t* gray, RegionSize size) {
 static uint8_t* loadPicture(const char* path, RegionSize* size) {
     FILE* file = fopen(path, "rb");
     char type;
-    if (!file || fscanf(file, "P%c %d %d 255", &type, &size->width, &size->height) != 3 ||
-        fgetc(file) == EOF || (type != '5' && type != '6') || size->width < 1 || size->height < 1 ||
-        size->width > INT32_MAX / 4 / size->height) {
+    int white;
+    if (!file || fscanf(file, "P%c %d %d %d", &type, &size->width, &size->height, &white) != 4 ||
+        white != 255 || fgetc(file) == EOF || (type != '5' && type != '6') || size->width < 1 ||
+        size->height < 1 || size->width > INT32_MAX / 4 / size->height) {
         fprintf(stderr, "%s: not a binary PGM or PPM with 8 bits a channel\n", path);
         exit(1);
     }

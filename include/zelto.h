@@ -398,9 +398,13 @@ VEK_API StatusCode vekiHLSToRGB_32f_AC4R(const float* pSrc, int32_t srcStep, flo
 
 /* ---- Images: thresholds -------------------------------------------------------------------------------- */
 
-/* Elements greater than the threshold become value, in place. With four channels each of the first three has
- * a threshold and a value of its own. Elements equal to the threshold stay. A float that is no number stays
- * too. */
+/* With four channels each of the first three has a threshold and a value of its own. Elements equal to the
+ * threshold stay. At processor level mx a float that is no number counts as greater than all others, or as
+ * less if its sign bit is set, and steps are rounded down to whole elements (for AC4 to 4 bytes, if the
+ * addresses are multiples of 4). */
+
+/* Elements greater than the threshold become value, in place. Above level mx a float that is no number stays.
+ */
 VEK_API StatusCode vekiThreshold_GTVal_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
                                                uint8_t threshold, uint8_t value);
 VEK_API StatusCode vekiThreshold_GTVal_16s_C1IR(int16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
@@ -412,8 +416,8 @@ VEK_API StatusCode vekiThreshold_GTVal_32f_C1IR(float* pSrcDst, int32_t srcDstSt
 VEK_API StatusCode vekiThreshold_GTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
                                                 const uint8_t threshold[3], const uint8_t value[3]);
 
-/* Elements less than the threshold become value, the others are copied; the destination may be the source. A
- * float that is no number becomes value. */
+/* Elements less than the threshold become value, the others are copied; the destination may be the source.
+ * Above level mx a float that is no number becomes value. */
 VEK_API StatusCode vekiThreshold_LTVal_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                               int32_t dstStep, RegionSize roiSize, uint8_t threshold,
                                               uint8_t value);
@@ -437,7 +441,7 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
 /* Maps pixels through intervals between levels, given in any order and as any numbers:
  *   LUT         a pixel v with pLevels[k] <= v < pLevels[k+1] becomes pValues[k]
  *   LUT_Linear  it becomes the value at v of the line from pValues[k] at pLevels[k] to pValues[k+1] at
- *               pLevels[k+1], rounded
+ *               pLevels[k+1], rounded, or pValues[k] if no other pixel lies between the two
  * for k from 0 to nLevels - 2. Results are limited to what a pixel can hold. Where intervals overlap, the
  * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes three
  * arrays of values, three of levels and their three lengths, for a colour channel each. The source may be the
@@ -479,7 +483,7 @@ VEK_API StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep,
  * of levels and their three lengths, for a colour channel each.
  *
  * Fewer than two levels return vekStsHistoNofLevelsErr. The 16u function returns vekStsMemAllocErr when there
- * is no memory for its counters. */
+ * is no memory for its counters, and sets the counts to 0. */
 VEK_API StatusCode vekiHistogramRange_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
                                              int32_t* pHist, const int32_t* pLevels, int32_t nLevels);
 VEK_API StatusCode vekiHistogramRange_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,

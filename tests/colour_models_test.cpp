@@ -160,6 +160,25 @@ TEST(ColourModels, roundingUpStaysInRange) {
     std::fesetround(FE_TONEAREST);
 }
 
+TEST(ColourModels, greyIsSafeFromRoundingAndDivision) {
+    forEachLevel([] {
+        const float grey[4] = {0.25f, 0.25f, 0.25f, 0};
+        float hls[4];
+        std::feclearexcept(FE_ALL_EXCEPT);
+        vekiRGBToHLS_32f_AC4R(grey, sizeof grey, hls, sizeof hls, {1, 1});
+        EXPECT_FALSE(std::fetestexcept(FE_INVALID | FE_DIVBYZERO)); // which a host may have made fatal
+
+        if (currentLevel() >= levelY8) {
+            const int16_t dark[4] = {5, -32767, -32768, 0};
+            int16_t rgb[4];
+            std::fesetround(FE_TOWARDZERO);
+            vekiHLSToRGB_16s_AC4R(dark, sizeof dark, rgb, sizeof rgb, {1, 1});
+            std::fesetround(FE_TONEAREST);
+            EXPECT_EQ(rgb[0], -32767);
+        }
+    });
+}
+
 // What a row of five equal pixels becomes: those in the group of four, and the last. Levels may differ: mx,
 // m7 and u8, y8 and e9.
 template <class T>

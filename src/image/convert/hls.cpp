@@ -163,14 +163,15 @@ template <class T>
     const FloatVector spread = most - least, sum = most + least;
     const auto isRed = r == most, isGreen = g == most;
 
+    // Grey pixels have neither hue nor saturation, and nothing is to be divided by their zeros.
+    const auto isColoured = spread > (isFloat<T> ? 0x1p-23f : 0);
+    auto over = [&](FloatVector x, FloatVector divisor) { return x / (isColoured ? divisor : 1); };
+
     FloatVector hue = isRed ? g - b : isGreen ? b - r : r - g;
-    hue = hue * 60 / spread + (isRed ? 0 : isGreen ? 120.f : 240.f);
+    hue = over(hue * 60, spread) + (isRed ? 0 : isGreen ? 120.f : 240.f);
     hue = hue < 0 ? hue + 360 : hue;
     hue = targetLevel == levelMx || isFloat<T> ? hue * full<T> / 360 : hue * (full<T> / 360);
-    const FloatVector saturation = spread / min(sum, 2 * full<T> - sum) * full<T>;
-
-    // What grey pixels got from dividing by nothing is dropped.
-    const auto isColoured = spread > (isFloat<T> ? 0x1p-23f : 0);
+    const FloatVector saturation = over(spread, min(sum, 2 * full<T> - sum)) * full<T>;
     return {isColoured ? hue : 0, sum * 0.5f, isColoured ? saturation : 0};
 }
 
@@ -211,10 +212,12 @@ template <class T, Arithmetic arithmetic>
         FloatVector value = hue < 240 ? slope : least;
         value = hue < 180 ? most : value;
         value = hue < 60 ? slope : value;
-        if (isFloat<T>) {
-            return s == 0 ? l : value; // however far outside 0 to 1
+        if (!isFloat<T>) { // whose colours may lie outside 0 to 1
+            value = min(value * full<T>, broadcast<FloatVector>(full<T>)); // a caller's mode may round up
         }
-        return min(value * full<T>, broadcast<FloatVector>(full<T>)); // a caller's mode may round up
+        constexpr bool copiesGrey =
+            isFloat<T> || (std::is_same_v<T, int16_t> && targetLevel >= levelY8 && arithmetic == slopeFirst);
+        return copiesGrey && s == 0 ? hls.second : value;
     };
     const FloatVector red = h + 120, blue = h - 120;
     return {channel(red > 360 ? red - 360 : red), channel(h), channel(blue < 0 ? blue + 360 : blue)};
@@ -230,13 +233,17 @@ constexpr RgbRule rgbRule(bool inGroup) {
     if (targetLevel == levelMx) {
         return {dividing, halfUp};
     }
-    // At m7 and u8, then from y8 on: pixels in groups of four, and the last ones.
-    constexpr RgbRule rules[3][4] = {
-        {{slopeFirst, down}, {slopeFirst, down}, {slopeLast, callersMode}, {dividing, down}},
-        {{slopeFirst, down}, {dividing, nearlyHalfUp}, {slopeLast, callersMode}, {slopeFirst, callersMode}},
-        {{slopeFirst, {}}, {dividing, {}}, {slopeFirst, {}}, {dividing, {}}}, // floats aren't rounded
-    };
-    return rules[sizeof(T) / 2][(targetLevel >= levelY8 ? 2 : 0) + !inGroup];
+    if (isFloat<T>) {
+        return {inGroup ? slopeFirst : dividing, {}}; // floats aren't rounded
+    }
+    constexpr bool rounds = targetLevel >= levelY8;
+    if (inGroup) {
+        return rounds ? RgbRule{slopeLast, callersMode} : RgbRule{slopeFirst, down};
+    }
+    if (sizeof(T) == 1) {
+        return {rounds ? dividing : slopeFirst, down};
+    }
+    return rounds ? RgbRule{slopeFirst, callersMode} : RgbRule{dividing, nearlyHalfUp};
 }
 
 template <class T>

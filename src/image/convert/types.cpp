@@ -1,3 +1,5 @@
+#include "image/convert/rows.h"
+
 #include "core/rounding.h"
 #include "image/region.h"
 #include "simd/map.h"
@@ -67,6 +69,8 @@ IMAGE_EXPORT(vekiConvert_16s32f_C1R, int16_t, float, convert<1>)
 IMAGE_EXPORT(vekiConvert_16s32f_C4R, int16_t, float, convert<4>)
 IMAGE_EXPORT(vekiConvert_16s32f_AC4R, int16_t, float, convertAC4)
 IMAGE_EXPORT(vekiConvert_16u8u_C1R, uint16_t, uint8_t, convert<1>)
+IMAGE_EXPORT(vekiConvert_16u32f_C1R, uint16_t, float, convert<1>)
+IMAGE_EXPORT(vekiConvert_32s8u_C1R, int32_t, uint8_t, convert<1>)
 
 // Alone among the conversions it takes any step.
 StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
@@ -78,15 +82,11 @@ StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t
     return vekStsNoErr;
 }
 
-IMAGE_EXPORT(vekiConvert_16u32f_C1R, uint16_t, float, convert<1>)
-IMAGE_EXPORT(vekiConvert_32s8u_C1R, int32_t, uint8_t, convert<1>)
-
 // ---- From floats ------------------------------------------------------------------------------------------
 
 // Integers that don't exceed T's range; what lies below it is left to the saturating pack.
-template <class T, bool halfAway, class V>
+template <class T, bool halfAway, bool nanIsZero, class V>
 [[gnu::always_inline]] static inline auto rounded(V x) {
-    constexpr bool nanIsZero = targetLevel == levelMx || (halfAway && std::is_same_v<T, uint16_t>);
     const V limited = min(x, broadcast<V>(std::numeric_limits<T>::max())); // this is also what a NaN becomes
     using Bits = decltype(x == x);
     const V half = V((Bits(limited) & INT32_MIN) | Bits(broadcast<V>(0.5f)));
@@ -94,14 +94,16 @@ template <class T, bool halfAway, class V>
     return nanIsZero ? n & (x == x) : n;
 }
 
-template <class T, bool halfAway>
+template <class T, bool halfAway,
+          bool nanIsZero = targetLevel == levelMx || (halfAway && std::is_same_v<T, uint16_t>)>
 [[gnu::always_inline]] static inline Vector<T> roundedVector(const float* p) {
+    auto round = [](auto v) { return rounded<T, halfAway, nanIsZero>(v); };
     using Wide = std::conditional_t<std::is_same_v<T, uint16_t>, u16x8, i16x8>;
-    auto eight = [](const float* q) {
+    auto eight = [&](const float* q) {
         if constexpr (floatLanes == 8) {
-            return pack<Wide>(rounded<T, halfAway>(load<FloatVector>(q)));
+            return pack<Wide>(round(load<FloatVector>(q)));
         } else {
-            return pack<Wide>(rounded<T, halfAway>(load<f32x4>(q)), rounded<T, halfAway>(load<f32x4>(q + 4)));
+            return pack<Wide>(round(load<f32x4>(q)), round(load<f32x4>(q + 4)));
         }
     };
     if constexpr (sizeof(T) == 1) {
@@ -131,24 +133,26 @@ static StatusCode convert(const float* pSrc, int32_t srcStep, D* pDst, int32_t d
     return vekStsNoErr;
 }
 
-StatusCode vekiConvert_32f8u_C1R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize, RoundingMode roundMode) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
+void convertRow_32f16s_AC4(const float* src, int16_t* dst, int64_t count) {
+    auto pixels = [](const float* from, const int16_t* old) {
+        return keepAlpha(roundedVector<int16_t, false>(from), load<i16x8>(old));
+    };
+    mapFrom<i16x8>(pixels, dst, count, src, dst);
 }
 
-StatusCode vekiConvert_32f8u_C4R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                 RegionSize roiSize, RoundingMode roundMode) {
-    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
+void convertSfsEntry_32f16u(const float* src, uint16_t* dst, int64_t len) {
+    withRounding(roundNearestEven,
+                 [&] { mapFrom<u16x8>(roundedVector<uint16_t, false, true>, dst, len, src); });
 }
 
-StatusCode vekiConvert_32f16s_C4R(const float* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
-                                  RegionSize roiSize, RoundingMode roundMode) {
-    return convert<4>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
-}
-
-StatusCode vekiConvert_32f16u_C1R(const float* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
-                                  RegionSize roiSize, RoundingMode roundMode) {
-    return convert<1>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);
-}
+#define FROM_FLOATS(name, D, channels)                                                                       \
+    StatusCode name(const float* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,        \
+                    RoundingMode roundMode) {                                                                \
+        return convert<channels>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);                          \
+    }
+FROM_FLOATS(vekiConvert_32f8u_C1R, uint8_t, 1)
+FROM_FLOATS(vekiConvert_32f8u_C4R, uint8_t, 4)
+FROM_FLOATS(vekiConvert_32f16s_C4R, int16_t, 4)
+FROM_FLOATS(vekiConvert_32f16u_C1R, uint16_t, 1)
 
 } // namespace zelto::LEVEL

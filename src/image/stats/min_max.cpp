@@ -46,7 +46,8 @@ static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
                 take(0, load<u8x16>(row + i));
                 take(1, load<u8x16>(row + i + 16));
             }
-            take(0, load<u8x16>(row + max(n - 32, int64_t(0))));
+            // The last 32 bytes may have been taken in part, which changes nothing.
+            take(0, load<u8x16>(row + max<int64_t>(n - 32, 0)));
             take(1, load<u8x16>(row + n - 16));
         }
         minimum = reduce<Pixel>(lower(lowest[0], lowest[1]), lower) & counted;
