@@ -44,9 +44,10 @@ static uint8_t* loadPicture(const char* path, RegionSize* size) {
     FILE* file = fopen(path, "rb");
     char type;
     int white;
-    if (!file || fscanf(file, "P%c %d %d %d", &type, &size->width, &size->height, &white) != 4 ||
-        white != 255 || fgetc(file) == EOF || (type != '5' && type != '6') || size->width < 1 ||
-        size->height < 1 || size->width > INT32_MAX / 4 / size->height) {
+    if (!file || fscanf(file, "P%c #%*[^\n]", &type) != 1 || /* there may be a comment */
+        fscanf(file, "%d %d %d", &size->width, &size->height, &white) != 3 || white != 255 ||
+        fgetc(file) == EOF || (type != '5' && type != '6') || size->width < 1 || size->height < 1 ||
+        size->width > INT32_MAX / 4 / size->height) {
         fprintf(stderr, "%s: not a binary PGM or PPM with 8 bits a channel\n", path);
         exit(1);
     }

@@ -92,10 +92,11 @@ int main(int argc, char** argv) {
     // The library chose the machine's highest level when it was loaded.
     const int32_t highest = gDispatchLevel;
     for (const Call& call : calls()) {
-        for (gDispatchLevel = 0; gDispatchLevel <= highest; ++gDispatchLevel) {
+        for (int32_t level = 0; level <= highest; ++level) {
+            gDispatchLevel = level;
             const std::string name =
                 call.name + call.variant + "/" + std::string(vekiGetLibVersion()->levelTag, 2);
-            benchmark::RegisterBenchmark(name.c_str(), measure, call, gDispatchLevel);
+            benchmark::RegisterBenchmark(name.c_str(), measure, call, level);
         }
     }
     benchmark::RunSpecifiedBenchmarks();

@@ -1,3 +1,4 @@
+#include "core/processor.h"
 #include "frame.h"
 
 using namespace zelto;
@@ -10,13 +11,29 @@ TEST(CopySet, copies) {
     expectVector<int32_t>({}, veksCopy_32s, [](int32_t x) { return x; });
 }
 
+// 4 GB reach an unreadable page. Counted in 32 bits they would be nothing.
+TEST(CopySet, countsBytesIn64Bits) {
+    forEachLevel([] {
+        EXPECT_DEATH(veksCopy_32s(anySrc, anyDst, 1 << 30), "");
+        EXPECT_DEATH(veksAddC_32s_Sfs(anySrc, 0, anyDst, 1 << 30, 99), ""); // all zeros
+    });
+}
+
+auto withVal(auto set, auto val) {
+    return [=](decltype(val)* dst, int32_t len) { return set(val, dst, len); };
+}
+
 TEST(CopySet, sets) {
-    auto withVal = [](auto set, auto val) {
-        return [=](decltype(val)* dst, int32_t len) { return set(val, dst, len); };
-    };
     expectVector<uint8_t>({}, withVal(veksSet_8u, uint8_t(0xA1)), [](uint8_t) { return 0xA1; });
     expectVector<int16_t>({}, withVal(veksSet_16s, int16_t(-2)), [](int16_t) { return -2; });
     expectVector<int32_t>({}, withVal(veksSet_32s, -0x12345678), [](int32_t) { return -0x12345678; });
+}
+
+TEST(CopySet, setsMoreThanTheCacheHolds) {
+    const uint64_t cacheSize = gCacheSize.exchange(1 << 20);
+    expectVector<int16_t>({.sizes = {{(1 << 19) + 77, 1}}}, withVal(veksSet_16s, int16_t(-2)),
+                          [](int16_t) { return -2; });
+    gCacheSize = cacheSize;
 }
 
 TEST(CopySet, checkArguments) {

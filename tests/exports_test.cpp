@@ -1,7 +1,3 @@
-#include "core/dispatch.h"
-#include "zelto.h"
-
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <string>

@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # Where two objects hold a weak function of the same name, the linker keeps one for everybody, perhaps the one
 # compiled for the newest processor. So a level's objects may hold only weak functions that name the level.
-leaked=$(nm -C --defined-only "$@" | awk '$2 == "W"' | grep -vE '\b(mx|m7|u8|y8|e9)::')
+symbols=$(nm -C --defined-only "$@") || exit 1
+leaked=$(awk '$2 == "W"' <<<"$symbols" | grep -vE '\b(mx|m7|u8|y8|e9)::')
 if [ -n "$leaked" ]; then
     printf 'Functions that could replace those of other levels:\n%s\n' "$leaked"
     exit 1

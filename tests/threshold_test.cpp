@@ -1,5 +1,7 @@
 #include "frame.h"
 
+#include <sys/mman.h>
+
 using namespace zelto;
 
 namespace {
@@ -66,6 +68,20 @@ TEST(Threshold, floatsThatAreNoNumbersAndZeros) {
             EXPECT_EQ(replacedLess, mx ? c.lessAtMx : c.less) << c.threshold;
         }
     });
+}
+
+TEST(Threshold, reachesRowsFarAway) {
+    constexpr int32_t step = 1 << 30;
+    void* memory = mmap(nullptr, size_t(4) * step, PROT_READ | PROT_WRITE,
+                        MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    uint8_t *pixels = static_cast<uint8_t*>(memory), &last = pixels[size_t(3) * step];
+    forEachLevel([&] {
+        last = 9;
+        EXPECT_EQ(vekiThreshold_GTVal_8u_C1IR(pixels, step, {1, 4}, 8, 1), vekStsNoErr);
+        EXPECT_EQ(last, 1);
+    });
+    munmap(memory, size_t(4) * step);
 }
 
 TEST(Threshold, checksArguments) {

@@ -32,7 +32,8 @@ int DllMain(void*, uint32_t reason, void*) {
     return 1;
 }
 #else
-[[gnu::constructor]] static void processAttach() {
+// First of all priorities that programs have: a host's own constructors may call the library.
+[[gnu::constructor(101)]] static void processAttach() {
     vekStaticInit();
 }
 #endif

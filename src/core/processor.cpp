@@ -1,7 +1,6 @@
 #include "core/processor.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cpuid.h>
 #include <cstring>
 
@@ -191,7 +190,7 @@ uint64_t probeCacheSize(const Processor& processor) {
     return size < 512 << 10 ? noCacheSize : size;
 }
 
-static std::atomic<uint64_t> gCacheSize;
+constinit std::atomic<uint64_t> gCacheSize;
 
 uint64_t probeCacheSize() {
     return askOnce(gCacheSize, probeCacheSize);

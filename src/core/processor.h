@@ -4,6 +4,8 @@
 #include "core/dispatch.h"
 #include "zelto.h"
 
+#include <atomic>
+
 namespace zelto {
 
 struct CpuidRegisters {
@@ -58,5 +60,7 @@ StatusCode largestCacheSize(int32_t* pSize);
 constexpr uint64_t noCacheSize = UINT64_MAX;
 uint64_t probeCacheSize(const Processor& processor);
 uint64_t probeCacheSize();
+
+extern std::atomic<uint64_t> gCacheSize; // the answer of the last, once it has been asked; tests set it
 
 } // namespace zelto

@@ -33,8 +33,10 @@ template <class Work>
                              : mode == roundNearestEven ? setMxcsrRounding(0)
                                                         : _mm_getcsr();
     Apart::run(work);
-    if ((_mm_getcsr() ^ callers) & (roundingBits | invalidOperation)) {
-        _mm_setcsr(callers);
+    constexpr uint32_t changed = roundingBits | invalidOperation;
+    const uint32_t mxcsr = _mm_getcsr();
+    if ((mxcsr ^ callers) & changed) {
+        _mm_setcsr((mxcsr & ~changed) | (callers & changed));
     }
 }
 

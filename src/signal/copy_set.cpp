@@ -26,14 +26,12 @@ static void fillKernel(T value, T* dst, int64_t len) {
     const bool aligned = ahead % sizeof(T) == 0;
     int64_t i = aligned ? ahead / sizeof(T) : lanes;
     const size_t bytes = sizeof(T) * len;
-    if (aligned && bytes > 1 << 20 && bytes > probeCacheSize()) {
-        for (; i < len - lanes; i += lanes) {
-            for (size_t part = 0; part < sizeof(V); part += 16) {
-                _mm_stream_si128(reinterpret_cast<__m128i*>(dst + i) + part / 16,
-                                 __m128i(broadcast<Vector<T>>(value)));
-            }
+    if (targetLevel != levelMx && aligned && bytes > 1 << 20 && bytes > probeCacheSize()) {
+        for (; i < len - lanes; i += lanesOf<Vector<T>>) {
+            _mm_stream_si128(reinterpret_cast<__m128i*>(dst + i), __m128i(broadcast<Vector<T>>(value)));
         }
         _mm_sfence();
+        return;
     }
 #pragma GCC unroll 4
     for (; i < len - lanes; i += lanes) {
