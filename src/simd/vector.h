@@ -1,5 +1,5 @@
 // Vectors: the compiler's own vector types. Operators, comparisons and `mask ? a : b` come with them, and the
-// compiler finds the level's best instruction for them (minimum, maximum and absolute value included). Here
+// compiler finds the level's best instruction for them (minimum and maximum included). Here
 // stand the loads and stores at any address and the operations that have no operator.
 //
 // A vector has 16 bytes. At e9 floats and plain bits have wider ones: AVX has no 256-bit integer arithmetic.
@@ -125,10 +125,17 @@ template <class V>
     return a > b ? a : b;
 }
 
-// The smallest integer stays as it is.
+// Of integers; the smallest one stays as it is.
 template <class V>
 [[gnu::always_inline]] inline V abs(V a) {
-    return a < 0 ? -a : a;
+    using Lane = LaneOf<V>;
+#ifdef __SSSE3__
+    return V(sizeof(Lane) == 2 ? _mm_abs_epi16(__m128i(a)) : _mm_abs_epi32(__m128i(a)));
+#else
+    using Unsigned = Vector<std::make_unsigned_t<Lane>>;
+    const V sign = a >> (8 * sizeof(Lane) - 1);
+    return V(Unsigned(a ^ sign) - Unsigned(sign));
+#endif
 }
 
 template <class V, class T>
