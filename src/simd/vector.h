@@ -1,6 +1,6 @@
 // Vectors: the compiler's own vector types. Operators, comparisons and `mask ? a : b` come with them, and the
-// compiler finds the level's best instruction for them (minimum and maximum included). Here
-// stand the loads and stores at any address and the operations that have no operator.
+// compiler finds the level's best instruction for them (minimum and maximum included). Here stand the loads
+// and stores at any address and the operations that have no operator.
 //
 // A vector has 16 bytes. At e9 floats and plain bits have wider ones: AVX has no 256-bit integer arithmetic.
 #pragma once
