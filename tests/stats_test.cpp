@@ -24,7 +24,7 @@ std::vector<int32_t> counted(const Image<T>& src, int channel, const Levels& lev
 
 // Levels that rise, repeat, fall, or lie outside a pixel's range.
 const Levels someLevels[] = {
-    {0, 1, 100, 200, 255, 256}, {0, 65536}, {5, 5, 9, 2, 200, 100, 1000, 500}, {INT32_MIN, 3, INT32_MAX}};
+    {0, 1, 100, 200, 255, 256}, {5, 5, 9, 2, 200, 100, 1000, 500}, {INT32_MIN, 3, INT32_MAX}, {0, 65536}};
 
 template <class T>
 void expectCounts(Given<T> given, auto function) {
@@ -44,20 +44,23 @@ TEST(Histogram, countsBetweenLevels) {
     expectCounts<uint8_t>({}, vekiHistogramRange_8u_C1R);
     expectCounts<uint16_t>({}, vekiHistogramRange_16u_C1R);
     // Large regions and many levels count in another way.
+    expectCounts<uint8_t>({.sizes = {{4099, 64}}}, vekiHistogramRange_8u_C1R);
     expectCounts<uint16_t>({.sizes = {{4099, 16}}}, vekiHistogramRange_16u_C1R);
 }
 
 TEST(Histogram, channelsHaveTheirOwn) {
-    forEachImage<uint8_t>({.layout = AC4}, [](auto src) {
+    auto check = [](auto src) {
         int32_t bins[3][8];
         int32_t* const hist[] = {bins[0], bins[1], bins[2]};
         const int32_t* const levels[] = {someLevels[0].data(), someLevels[1].data(), someLevels[2].data()};
-        const int32_t counts[] = {6, 2, 8};
+        const int32_t counts[] = {6, 8, 3};
         EXPECT_EQ(vekiHistogramRange_8u_AC4R(src.pixels, src.step, src.size, hist, levels, counts), 0);
         for (int c = 0; c < 3; ++c) {
             EXPECT_EQ(std::vector(hist[c], hist[c] + counts[c] - 1), counted(src, c, someLevels[c]));
         }
-    });
+    };
+    forEachImage<uint8_t>({.layout = AC4}, check);
+    forEachImage<uint8_t>({.layout = AC4, .sizes = {{4099, 64}}}, check);
 }
 
 TEST(Histogram, checksArguments) {

@@ -11,8 +11,12 @@ namespace zelto::LEVEL {
 template <class T>
 constexpr int tables = sizeof(T) == 1 ? 8 : 1;
 
-template <int channels, class T>
-static void countValues(const T* pSrc, int64_t srcStep, RegionSize roiSize, uint32_t (*counts)[valuesOf<T>]) {
+// The processor raises no more than one counter a cycle. So where `pairs` has a counter for each pair of
+// bytes, neighbours count there at once. Not all of them: that table is too large for the fastest cache, and
+// while its counters arrive there is time for single ones.
+template <int channels, bool inPairs = false, class T>
+static void countValues(const T* pSrc, int64_t srcStep, RegionSize roiSize, uint32_t (*counts)[valuesOf<T>],
+                        uint32_t* pairs = nullptr) {
     auto count = [&](int64_t i, T value) {
         if (channels == 1 || i % 4 != 3) {
             ++counts[i % tables<T>][value];
@@ -26,7 +30,12 @@ static void countValues(const T* pSrc, int64_t srcStep, RegionSize roiSize, uint
         for (; i <= n - perWord; i += perWord) {
             const uint64_t word = load<uint64_t>(row + i);
             for (int k = 0; k < perWord; ++k) {
-                count(k, T(word >> 8 * sizeof(T) * k));
+                const uint64_t from = word >> 8 * sizeof(T) * k;
+                if (!inPairs || (channels == 1 ? k >= 6 : k % 4 >= 2)) {
+                    count(k, T(from));
+                } else if (k % 2 == 0) {
+                    ++pairs[uint16_t(from)];
+                }
             }
         }
         for (; i < n; ++i) {
@@ -52,7 +61,21 @@ template <int channels>
 static void histogram_8u(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, int32_t* const* pHist,
                          const int32_t* const* pLevels, const int32_t* nLevels) {
     uint32_t counts[tables<uint8_t>][256] = {};
-    countValues<channels>(pSrc, srcStep, roiSize, counts);
+    constexpr int pairValues = valuesOf<uint16_t>;
+    const bool large = int64_t(roiSize.width) * roiSize.height >= 1 << 18; // from there on pairs pay off
+    if (const Scratch<uint32_t> pairs(large ? pairValues : 0); pairs) {
+        memset(pairs.data(), 0, sizeof(uint32_t) * pairValues);
+        countValues<channels, true>(pSrc, srcStep, roiSize, counts, pairs.data());
+        for (int second = 0; second < 256; ++second) {
+            for (int first = 0; first < 256; ++first) {
+                const uint32_t count = pairs[256 * second + first];
+                counts[0][first] += count;
+                counts[1][second] += count;
+            }
+        }
+    } else {
+        countValues<channels>(pSrc, srcStep, roiSize, counts);
+    }
     for (int c = 0; c < (channels == 1 ? 1 : 3); ++c) {
         uint32_t all[257] = {};
         for (int t = c; t < tables<uint8_t>; t += channels) {
