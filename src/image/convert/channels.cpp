@@ -74,8 +74,22 @@ StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
     }
     forEachRow(pSrc, srcStep, pixels<3>(pDst), dstStep, roiSize.width, roiSize.height,
                [](const uint8_t* src, auto* dst, int64_t n) {
+                   int64_t i = 0;
+                   // Where bytes can't be shuffled, two neighbours a and b become the pairs aa, ab, bb and a
+                   // last one that the next pixel replaces.
+                   for (; targetLevel < levelU8 && i < n - 8; i += 8) {
+                       const __m128i bytes = _mm_cvtsi64_si128(load<int64_t>(src + i)),
+                                     same = _mm_unpacklo_epi8(bytes, bytes),
+                                     neighbours = _mm_unpacklo_epi16(bytes, bytes);
+                       const u64x2 low = u64x2(_mm_unpacklo_epi16(same, neighbours)),
+                                   high = u64x2(_mm_unpackhi_epi16(same, neighbours));
+                       store(dst + i, low[0]);
+                       store(dst + i + 2, low[1]);
+                       store(dst + i + 4, high[0]);
+                       store(dst + i + 6, high[1]);
+                   }
 #pragma GCC ivdep
-                   for (int64_t i = 0; i < n; ++i) {
+                   for (; i < n; ++i) {
                        for (uint8_t& channel : dst[i].channels) {
                            channel = src[i];
                        }
