@@ -368,6 +368,10 @@ template <class V, class T>
     constexpr int lanes = lanesOf<V>;
     if constexpr (std::is_floating_point_v<Lane>) {
         return toFloat(loadWidened<Vector<int32_t, lanes>>(p));
+    } else if constexpr (sizeof(V) == 32 && sizeof(Lane) == 2) {
+        // One load for both halves is faster here than two, which are so for wider lanes.
+        const auto v = load<Vector<T>>(p);
+        return V(_mm256_set_m128i(__m128i(widenHigh<Vector<Lane>>(v)), __m128i(widenLow<Vector<Lane>>(v))));
     } else if constexpr (sizeof(V) == 32) {
         using Half = Vector<Lane, lanes / 2>;
         return V(_mm256_set_m128i(__m128i(loadWidened<Half>(p + lanes / 2)), __m128i(loadWidened<Half>(p))));
