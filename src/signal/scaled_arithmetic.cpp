@@ -22,10 +22,11 @@ struct Addition {
     template <class V>
     static V scaledDown(V a, V b, int scaleFactor) {
         const V odd = a ^ b;
+        const Unsigned<V> sum = Unsigned<V>(a) + Unsigned<V>(b);
         if constexpr (std::is_signed_v<LaneOf<V>>) {
-            return scaleDown((a & b) + (odd >> 1), odd, scaleFactor - 1);
+            return scaleDownSum((a & b) + (odd >> 1), odd, sum, scaleFactor);
         } else {
-            return scaleDown(average(a, b), odd, scaleFactor - 1);
+            return scaleDownSum(average(a, b), odd, sum, scaleFactor);
         }
     }
 };
@@ -44,9 +45,9 @@ struct Subtraction {
     static V scaledDown(V a, V b, int scaleFactor) {
         if constexpr (std::is_signed_v<LaneOf<V>>) {
             const V odd = a ^ b;
-            return scaleDown((odd >> 1) - (a & ~b), odd, scaleFactor - 1);
+            return scaleDownSum((odd >> 1) - (a & ~b), odd, Unsigned<V>(b) - Unsigned<V>(a), scaleFactor);
         } else {
-            return scaleDown(subSaturate(b, a), V{}, scaleFactor);
+            return scaleDown(subSaturate(b, a), scaleFactor);
         }
     }
 };
@@ -69,7 +70,7 @@ struct Multiplication {
         if constexpr (std::is_same_v<V, u16x8>) {
             const V high = mulHigh(a, b), low = a * b;
             if (scaleFactor < 16) { // what high adds is even and decides no tie
-                return addSaturate(scaleUp(high, 16 - scaleFactor), scaleDown(low, V{}, scaleFactor));
+                return addSaturate(scaleUp(high, 16 - scaleFactor), scaleDown(low, scaleFactor));
             }
             if (scaleFactor == 16) {
                 return high + shiftRight(average(low, 0x7FFE + (high & 1)), 15);
@@ -79,7 +80,7 @@ struct Multiplication {
         } else {
             return ofProducts(a, b, [=](auto product) {
                 if constexpr (std::is_same_v<V, u8x16>) { // less than 2^15, which is packed faster
-                    return i16x8(scaleDown(product, u16x8{}, scaleFactor));
+                    return i16x8(scaleDown(product, scaleFactor));
                 } else {
                     return scaleDown(product, i32x4{}, scaleFactor);
                 }
@@ -114,6 +115,10 @@ template <class Operation, class T, class ForEach>
         forEach([=](V a, V b) { return scaleUp(Operation::saturated(a, b), n); });
     } else if (scaleFactor == 1) {
         forEach([](V a, V b) { return Operation::scaledDown(a, b, 1); });
+    } else if (scaleFactor == width) {
+        forEach([](V a, V b) { return Operation::scaledDown(a, b, width); });
+    } else if (2 < scaleFactor && scaleFactor < width) { // here operations needn't choose in the loop
+        forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });
     } else {
         forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });
     }
