@@ -217,7 +217,7 @@ template <class ForEach>
         const u64x2 even = scaledProduct(x, y), odd = scaledProduct(x >> 32, y >> 32);
         const i32x4 sign = (a ^ b) >> 31, magnitude = i32x4((even & 0xFFFFFFFF) | odd << 32),
                     beyond = i32x4(even >> 31 | odd >> 31 << 32);
-        return beyond == 0 ? (magnitude ^ sign) - sign : INT32_MAX ^ sign;
+        return beyond == 0 ? i32x4(u32x4(magnitude ^ sign) - u32x4(sign)) : INT32_MAX ^ sign;
     });
 }
 
