@@ -191,8 +191,8 @@ TWO_VECTORS(veksMul_16s_Sfs, int16_t, Multiplication)
 
 // ---- 32-bit products ----
 
-// Multiplies doubles, which is fast, or 64-bit integers. The results are the same unless a product has more
-// than 53 bits and still doesn't saturate.
+// Multiplies doubles, which is fast, or exactly. The results are the same unless a product has more than 53
+// bits and still doesn't saturate.
 template <class ForEach>
 [[gnu::always_inline]] inline void multiply(int32_t scaleFactor, bool asDoubles, ForEach forEach) {
     scaleFactor = std::clamp(scaleFactor, -31, 63); // beyond, nothing changes any more
@@ -206,6 +206,23 @@ template <class ForEach>
                      [&] { forEach([=](i32x4 a, i32x4 b) { return inDoubles(product, a, b); }); });
         return;
     }
+#ifdef __AVX__
+    if (scaleFactor <= 53) {
+        // The products with a's upper and lower bits are exact in doubles, and so is all but the last sum. It
+        // rounds to an integer, as doubles from 2^52 on have no fraction, and its lower half is the result.
+        constexpr double bias = 0x1.8p52;
+        const double scale = powerOfTwo(-scaleFactor);
+        auto product = [=](i32x4 a, i32x4 b) {
+            const f64x4 upper = toDouble(a & ~0x3FF) * scale * toDouble(b),
+                        lower = toDouble(a & 0x3FF) * scale * toDouble(b), nearest = upper + bias,
+                        sum = nearest + (upper - (nearest - bias) + lower);
+            return lowerHalves(
+                max(min(sum, broadcast<f64x4>(bias + INT32_MAX)), broadcast<f64x4>(bias + INT32_MIN)));
+        };
+        withRounding(roundNearestEven, [&] { forEach(product); });
+        return;
+    }
+#endif
     // Magnitudes, because a tie goes to the even number on either side of 0.
     const u64x2 belowHalf = broadcast<u64x2>((uint64_t(1) << (scaleFactor - 1)) - 1);
     auto scaledProduct = [=](u64x2 x, u64x2 y) { // of the lower halves
