@@ -101,6 +101,11 @@ TEST(ScaledArithmetic, everyPairOfBytes) {
     }
 }
 
+TEST(ScaledArithmetic, productNextToATie) {
+    // 18.5 * 2^54 + 1, which two doubles don't tell from a tie.
+    expectScaledWithConstant(functions32s, {.values = {1245831785, -1245831785}}, 267505113, 54);
+}
+
 TEST(ScaledArithmetic, leavesTheRoundingModeAlone) {
     auto rounding = [](const int32_t* src, int32_t* dst, int32_t len) {
         fesetround(FE_UPWARD);

@@ -48,6 +48,16 @@ template <class V>
     }
 }
 
+// The lanes of V where they may overflow.
+template <class V>
+using Unsigned = Vector<std::make_unsigned_t<LaneOf<V>>>;
+
+// -1 where value ends in the n + 1 bits of tie
+template <class V>
+[[gnu::always_inline]] inline V endsIn(V value, int64_t tie, int n) {
+    return V((value & broadcast<V>((int64_t(2) << n) - 1)) == broadcast<V>(tie));
+}
+
 // value / 2^n. Results with one bit more than a lane come halved: where bit 0 of odd is set, the half that
 // value lacks makes it half a unit too large (unsigned lanes) or too small (signed ones).
 template <class V>
@@ -68,6 +78,29 @@ template <class V>
         // What is a tie, or looks like one, goes up. Where it mustn't, it is made a little less.
         const V up = isSigned ? bitAt(value, n) | odd : bitAt(value, n) & ~odd;
         return shiftRounded(subSaturate(value, ~up & one), n);
+    }
+}
+
+// The same for unsigned lanes that lack nothing, n from 1 on.
+template <class V>
+[[gnu::always_inline]] inline V scaleDown(V value, int n) {
+    return shiftRounded(value + endsIn(value, int64_t(1) << (n - 1), n), n); // a tie to go down becomes less
+}
+
+// (2 * half + odd) / 2^n, n from 1 on, where half has come as above. sum is the same number without its
+// highest bit: mostly that is enough to see the ties, and faster.
+template <class V>
+[[gnu::always_inline]] inline V scaleDownSum(V half, V odd, Unsigned<V> sum, int n) {
+    constexpr int width = 8 * sizeof(LaneOf<V>);
+    if constexpr (width == 32) {
+        return scaleDown(half, odd, n - 1);
+    } else if (n <= 2 || n >= width) {
+        return scaleDown(half, odd, n - 1);
+    } else if constexpr (std::is_signed_v<LaneOf<V>>) { // half is rounded down: ties go up but for these
+        return shiftRounded(half + V(endsIn(sum, 1 << (n - 1), n)), n - 1);
+    } else { // half is rounded up: ties go down but for these
+        const V bias = broadcast<V>((1 << (n - 2)) - 2) - endsIn(sum, 3 << (n - 1), n);
+        return shiftRight(average(half, bias), n - 2);
     }
 }
 

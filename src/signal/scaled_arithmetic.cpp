@@ -22,10 +22,11 @@ struct Addition {
     template <class V>
     static V scaledDown(V a, V b, int scaleFactor) {
         const V odd = a ^ b;
+        const Unsigned<V> sum = Unsigned<V>(a) + Unsigned<V>(b);
         if constexpr (std::is_signed_v<LaneOf<V>>) {
-            return scaleDown((a & b) + (odd >> 1), odd, scaleFactor - 1);
+            return scaleDownSum((a & b) + (odd >> 1), odd, sum, scaleFactor);
         } else {
-            return scaleDown(average(a, b), odd, scaleFactor - 1);
+            return scaleDownSum(average(a, b), odd, sum, scaleFactor);
         }
     }
 };
@@ -44,9 +45,9 @@ struct Subtraction {
     static V scaledDown(V a, V b, int scaleFactor) {
         if constexpr (std::is_signed_v<LaneOf<V>>) {
             const V odd = a ^ b;
-            return scaleDown((odd >> 1) - (a & ~b), odd, scaleFactor - 1);
+            return scaleDownSum((odd >> 1) - (a & ~b), odd, Unsigned<V>(b) - Unsigned<V>(a), scaleFactor);
         } else {
-            return scaleDown(subSaturate(b, a), V{}, scaleFactor);
+            return scaleDown(subSaturate(b, a), scaleFactor);
         }
     }
 };
@@ -69,7 +70,7 @@ struct Multiplication {
         if constexpr (std::is_same_v<V, u16x8>) {
             const V high = mulHigh(a, b), low = a * b;
             if (scaleFactor < 16) { // what high adds is even and decides no tie
-                return addSaturate(scaleUp(high, 16 - scaleFactor), scaleDown(low, V{}, scaleFactor));
+                return addSaturate(scaleUp(high, 16 - scaleFactor), scaleDown(low, scaleFactor));
             }
             if (scaleFactor == 16) {
                 return high + shiftRight(average(low, 0x7FFE + (high & 1)), 15);
@@ -79,7 +80,7 @@ struct Multiplication {
         } else {
             return ofProducts(a, b, [=](auto product) {
                 if constexpr (std::is_same_v<V, u8x16>) { // less than 2^15, which is packed faster
-                    return i16x8(scaleDown(product, u16x8{}, scaleFactor));
+                    return i16x8(scaleDown(product, scaleFactor));
                 } else {
                     return scaleDown(product, i32x4{}, scaleFactor);
                 }
@@ -91,7 +92,12 @@ private:
     // op's results for the exact products, saturated
     template <class V, class Op>
     static V ofProducts(V a, V b, Op op) {
-        if constexpr (std::is_same_v<V, u8x16>) {
+        if constexpr (std::is_same_v<V, u8x16> && targetLevel >= levelY8) {
+            // 256a * 256b / 2^16, because here the compiler widens by an instruction that is slower.
+            const __m128i x = __m128i(a), y = __m128i(b), zero = {};
+            return pack<V>(op(mulHigh(u16x8(_mm_unpacklo_epi8(zero, x)), u16x8(_mm_unpacklo_epi8(zero, y)))),
+                           op(mulHigh(u16x8(_mm_unpackhi_epi8(zero, x)), u16x8(_mm_unpackhi_epi8(zero, y)))));
+        } else if constexpr (std::is_same_v<V, u8x16>) {
             return pack<V>(op(widenLow<u16x8>(a) * widenLow<u16x8>(b)),
                            op(widenHigh<u16x8>(a) * widenHigh<u16x8>(b)));
         } else {
@@ -114,6 +120,10 @@ template <class Operation, class T, class ForEach>
         forEach([=](V a, V b) { return scaleUp(Operation::saturated(a, b), n); });
     } else if (scaleFactor == 1) {
         forEach([](V a, V b) { return Operation::scaledDown(a, b, 1); });
+    } else if (scaleFactor == width) {
+        forEach([](V a, V b) { return Operation::scaledDown(a, b, width); });
+    } else if (2 < scaleFactor && scaleFactor < width) { // here operations needn't choose in the loop
+        forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });
     } else {
         forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });
     }
@@ -181,8 +191,8 @@ TWO_VECTORS(veksMul_16s_Sfs, int16_t, Multiplication)
 
 // ---- 32-bit products ----
 
-// Multiplies doubles, which is fast, or 64-bit integers. The results are the same unless a product has more
-// than 53 bits and still doesn't saturate.
+// Multiplies doubles, which is fast, or exactly. The results are the same unless a product has more than 53
+// bits and still doesn't saturate.
 template <class ForEach>
 [[gnu::always_inline]] inline void multiply(int32_t scaleFactor, bool asDoubles, ForEach forEach) {
     scaleFactor = std::clamp(scaleFactor, -31, 63); // beyond, nothing changes any more
@@ -196,6 +206,23 @@ template <class ForEach>
                      [&] { forEach([=](i32x4 a, i32x4 b) { return inDoubles(product, a, b); }); });
         return;
     }
+#ifdef __AVX__
+    if (scaleFactor <= 53) {
+        // The products with a's upper and lower bits are exact in doubles, and so is all but the last sum. It
+        // rounds to an integer, as doubles from 2^52 on have no fraction, and its lower half is the result.
+        constexpr double bias = 0x1.8p52;
+        const double scale = powerOfTwo(-scaleFactor);
+        auto product = [=](i32x4 a, i32x4 b) {
+            const f64x4 upper = toDouble(a & ~0x3FF) * scale * toDouble(b),
+                        lower = toDouble(a & 0x3FF) * scale * toDouble(b), nearest = upper + bias,
+                        sum = nearest + (upper - (nearest - bias) + lower);
+            return lowerHalves(
+                max(min(sum, broadcast<f64x4>(bias + INT32_MAX)), broadcast<f64x4>(bias + INT32_MIN)));
+        };
+        withRounding(roundNearestEven, [&] { forEach(product); });
+        return;
+    }
+#endif
     // Magnitudes, because a tie goes to the even number on either side of 0.
     const u64x2 belowHalf = broadcast<u64x2>((uint64_t(1) << (scaleFactor - 1)) - 1);
     auto scaledProduct = [=](u64x2 x, u64x2 y) { // of the lower halves
@@ -207,7 +234,7 @@ template <class ForEach>
         const u64x2 even = scaledProduct(x, y), odd = scaledProduct(x >> 32, y >> 32);
         const i32x4 sign = (a ^ b) >> 31, magnitude = i32x4((even & 0xFFFFFFFF) | odd << 32),
                     beyond = i32x4(even >> 31 | odd >> 31 << 32);
-        return beyond == 0 ? (magnitude ^ sign) - sign : INT32_MAX ^ sign;
+        return beyond == 0 ? i32x4(u32x4(magnitude ^ sign) - u32x4(sign)) : INT32_MAX ^ sign;
     });
 }
 

@@ -341,6 +341,16 @@ using i32x8 = Vector<int32_t, 8>;
     return i32x8(_mm256_cvttps_epi32(__m256(v)));
 }
 
+[[gnu::always_inline]] inline f64x4 toDouble(i32x4 v) {
+    return f64x4(_mm256_cvtepi32_pd(__m128i(v)));
+}
+
+// The lower half of each lane's bits.
+[[gnu::always_inline]] inline i32x4 lowerHalves(f64x4 v) {
+    return i32x4(_mm_shuffle_ps(_mm256_castps256_ps128(__m256(v)), _mm256_extractf128_ps(__m256(v), 1),
+                                _MM_SHUFFLE(2, 0, 2, 0)));
+}
+
 template <class Narrow>
 [[gnu::always_inline]] inline Narrow pack(i32x8 v) {
     return pack<Narrow>(i32x4(_mm256_castsi256_si128(__m256i(v))),
@@ -353,7 +363,7 @@ template <class Narrow>
 template <class Op, class... V>
 [[gnu::always_inline]] inline i32x4 inDoubles(Op op, V... v) {
 #ifdef __AVX__
-    return i32x4(_mm256_cvtpd_epi32(__m256d(op(f64x4(_mm256_cvtepi32_pd(__m128i(v)))...))));
+    return i32x4(_mm256_cvtpd_epi32(__m256d(op(toDouble(v)...))));
 #else
     auto half = [&](auto... pair) { return _mm_cvtpd_epi32(__m128d(op(f64x2(_mm_cvtepi32_pd(pair))...))); };
     return i32x4(
