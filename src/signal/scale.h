@@ -48,10 +48,6 @@ template <class V>
     }
 }
 
-// The lanes of V where they may overflow.
-template <class V>
-using Unsigned = Vector<std::make_unsigned_t<LaneOf<V>>>;
-
 // -1 where value ends in the n + 1 bits of tie
 template <class V>
 [[gnu::always_inline]] inline V endsIn(V value, int64_t tie, int n) {

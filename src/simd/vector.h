@@ -42,6 +42,10 @@ using LaneOf = std::remove_cvref_t<decltype(V()[0])>;
 template <class V>
 constexpr int lanesOf = sizeof(V) / sizeof(LaneOf<V>);
 
+// The same lanes without a sign: they may overflow.
+template <class V>
+using Unsigned = Vector<std::make_unsigned_t<LaneOf<V>>, lanesOf<V>>;
+
 // ---- Memory ----
 
 // Any vector or number from any address.
@@ -132,9 +136,8 @@ template <class V>
 #ifdef __SSSE3__
     return V(sizeof(Lane) == 2 ? _mm_abs_epi16(__m128i(a)) : _mm_abs_epi32(__m128i(a)));
 #else
-    using Unsigned = Vector<std::make_unsigned_t<Lane>>;
     const V sign = a >> (8 * sizeof(Lane) - 1);
-    return V(Unsigned(a ^ sign) - Unsigned(sign));
+    return V(Unsigned<V>(a ^ sign) - Unsigned<V>(sign));
 #endif
 }
 
