@@ -238,7 +238,8 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
     using Lanes = typename Sums<V>::Lanes;
     constexpr int radius = Mask::side / 2, border = radius * channels;
     constexpr int64_t tile = 4096 / sizeof(LaneOf<Lanes>);
-    constexpr int rowLength = tile + 2 * border + lanesOf<V>;
+    constexpr int rowLength = tile + 32; // has room for the border and is whole cache lines
+    static_assert(2 * border + lanesOf<V> <= 32);
     constexpr int rowsAtOnce = Mask::sums == 1 ? 2 : 1; // two share some of the work
     alignas(64) LaneOf<Lanes> sums[rowsAtOnce][Mask::sums * rowLength];
 
