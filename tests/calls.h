@@ -102,11 +102,23 @@ struct Entry {
     }
 };
 
+// The status of a call, whatever it returns. Memory that it allocated goes back at once.
+inline int statusOf(StatusCode status) {
+    return status;
+}
+inline int statusOf(const void* record) {
+    return record ? vekStsNoErr : vekStsNullPtrErr;
+}
+inline int statusOf(void* block) {
+    veksFree(block);
+    return block ? vekStsNoErr : vekStsMemAllocErr;
+}
+
 } // namespace zelto
 
 #define STEP(name, ...)                                                                                      \
     zelto::Call(#name, []([[maybe_unused]] zelto::Workspace& w, void* entry) -> int {                        \
-        return zelto::Entry{::name, entry}(__VA_ARGS__);                                                     \
+        return zelto::statusOf(zelto::Entry{::name, entry}(__VA_ARGS__));                                    \
     })
 #define CALL(name, ...)                                                                                      \
     [[maybe_unused]] static zelto::Call& JOIN(callAtLine, __LINE__) =                                        \

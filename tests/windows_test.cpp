@@ -72,7 +72,7 @@ TEST(WindowsLibrary, computesTheSameBytes) {
     });
 }
 
-// Those that aren't in the table are called below.
+// Those that aren't in the table, for want of a status, are called below.
 TEST(WindowsLibrary, hasACallForEachExport) {
     std::set<std::string> missing;
     for (const auto& [name, e] : windows().exports) {
@@ -87,10 +87,7 @@ TEST(WindowsLibrary, hasACallForEachExport) {
             missing.erase(step.name);
         }
     }
-    EXPECT_EQ(missing,
-              (std::set<std::string>{"vekGetStatusString", "vekStaticInit", "vekiFree", "vekiGetLibVersion",
-                                     "vekiMalloc_32f_AC4", "vekiMalloc_32f_C1", "vekiMalloc_32f_C4",
-                                     "veksFree", "veksGetLibVersion", "veksMalloc_32f", "veksMalloc_8u"}));
+    EXPECT_EQ(missing, (std::set<std::string>{"vekStaticInit", "vekiFree", "veksFree"}));
 }
 
 TEST(WindowsLibrary, givesTheSameTextsAndMemory) {
