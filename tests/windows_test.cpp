@@ -72,7 +72,7 @@ TEST(WindowsLibrary, computesTheSameBytes) {
     });
 }
 
-// Those that aren't in the table, for want of a status, are called below.
+// Those that can't be in the table, since they free memory or set the level, are called below.
 TEST(WindowsLibrary, hasACallForEachExport) {
     std::set<std::string> missing;
     for (const auto& [name, e] : windows().exports) {

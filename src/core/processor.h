@@ -61,6 +61,6 @@ constexpr uint64_t noCacheSize = UINT64_MAX;
 uint64_t probeCacheSize(const Processor& processor);
 uint64_t probeCacheSize();
 
-extern std::atomic<uint64_t> gCacheSize; // the answer of the last, once it has been asked; tests set it
+extern std::atomic<uint64_t> gCacheSize; // the answer that probeCacheSize() keeps; tests set it
 
 } // namespace zelto

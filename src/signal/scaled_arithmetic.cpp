@@ -92,14 +92,12 @@ private:
     // op's results for the exact products, saturated
     template <class V, class Op>
     static V ofProducts(V a, V b, Op op) {
-        if constexpr (std::is_same_v<V, u8x16> && targetLevel >= levelY8) {
-            // 256a * 256b / 2^16, because here the compiler widens by an instruction that is slower.
+        if constexpr (std::is_same_v<V, u8x16>) {
+            // 256a * 256b / 2^16: from y8 on the compiler would widen a and b by an instruction that is
+            // slower.
             const __m128i x = __m128i(a), y = __m128i(b), zero = {};
             return pack<V>(op(mulHigh(u16x8(_mm_unpacklo_epi8(zero, x)), u16x8(_mm_unpacklo_epi8(zero, y)))),
                            op(mulHigh(u16x8(_mm_unpackhi_epi8(zero, x)), u16x8(_mm_unpackhi_epi8(zero, y)))));
-        } else if constexpr (std::is_same_v<V, u8x16>) {
-            return pack<V>(op(widenLow<u16x8>(a) * widenLow<u16x8>(b)),
-                           op(widenHigh<u16x8>(a) * widenHigh<u16x8>(b)));
         } else {
             const __m128i low = __m128i(u16x8(a) * u16x8(b)), high = __m128i(mulHigh(a, b));
             return pack<V>(op(i32x4(_mm_unpacklo_epi16(low, high))),

@@ -8,11 +8,20 @@ namespace zelto::LEVEL {
 // Less than `lanes` elements and zeros behind them, where a whole vector can be read.
 template <class T, int lanes>
 struct Part {
-    T elements[lanes] = {};
+    // Filled by vectors as wide as those that will be read, which would otherwise have to wait.
+    static constexpr int size = lanes * sizeof(T), width = size < widestVector ? 16 : widestVector;
+    Vector<uint8_t, width> vectors[(size + width - 1) / width];
 
     [[gnu::always_inline]] Part(const T* src, int count) {
-        copyPart<sizeof(elements)>(elements, src, count * sizeof(T));
+        int left = count * int(sizeof(T));
+        const char* from = reinterpret_cast<const char*>(src);
+        for (auto& v : vectors) {
+            v = loadPart<Vector<uint8_t, width>>(from, max(0, min(left, width)));
+            from += width;
+            left -= width;
+        }
     }
+    [[gnu::always_inline]] const T* elements() const { return reinterpret_cast<const T*>(vectors); }
 };
 
 // For operations from one type to another: op is given a pointer into each source and makes a V of as many
@@ -21,7 +30,7 @@ template <class V, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void mapFrom(Op op, T* dst, int64_t len, const Sources*... src) {
     constexpr int lanes = sizeof(V) / sizeof(T);
     if (len < lanes) {
-        const V v = op(Part<Sources, lanes>(src, int(len)).elements...);
+        const V v = op(Part<Sources, lanes>(src, int(len)).elements()...);
         copyPart<sizeof(V)>(dst, &v, len * sizeof(T));
         return;
     }
@@ -47,13 +56,11 @@ template <int bytes = 16, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void map(Op op, T* dst, int64_t len, const Sources*... src) {
     static_assert((std::is_same_v<T, Sources> && ...));
     using V = Vector<T, bytes / sizeof(T)>;
-    if (len < lanesOf<V>) {
-        if constexpr (bytes > 16) {
+    if constexpr (bytes > 16) {
+        if (len < lanesOf<V>) {
             map(op, dst, len, src...);
-        } else {
-            storePart(dst, op(loadPart<V>(src, int(len))...), int(len));
+            return;
         }
-        return;
     }
     mapFrom<V>([&](const Sources*... p) { return op(load<V>(p)...); }, dst, len, src...);
 }
