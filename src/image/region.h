@@ -9,6 +9,13 @@
 
 namespace zelto::LEVEL {
 
+// How the pixels of an image lie in memory, by the names that exports have for it.
+struct Layout {
+    int channels;
+    bool keepsAlpha = false; // the destination's fourth channel stays as it is
+};
+constexpr Layout C1 = {1}, C3 = {3}, C4 = {4}, AC4 = {4, true};
+
 // The start of row y; a negative y leads above the region.
 template <class T>
 [[gnu::always_inline]] inline T* rowAt(T* pixels, int64_t step, int64_t y) {
@@ -42,6 +49,28 @@ template <class V>
     const V alpha = V(broadcast<Pixels>(Pixel(-1) << 24 * sizeof(LaneOf<V>)));
     return (v & ~alpha) | (old & alpha);
 }
+
+// A region of a source and the one of a destination that it goes to. `width` counts elements.
+template <class S, class D = S>
+struct Region {
+    const S* src;
+    int64_t srcStep;
+    D* dst;
+    int64_t dstStep;
+    int64_t width, height;
+
+    [[gnu::always_inline]] const S* srcRow(int64_t y) const { return rowAt(src, srcStep, y); }
+    [[gnu::always_inline]] D* dstRow(int64_t y) const { return rowAt(dst, dstStep, y); }
+
+    // Calls strip(region) for parts of at most `most` elements a row, so that what is kept of a row stays in
+    // the cache.
+    template <class Strip>
+    [[gnu::always_inline]] void inStrips(int64_t most, Strip strip) const {
+        for (int64_t left = 0; left < width; left += most) {
+            strip(Region{src + left, srcStep, dst + left, dstStep, min(most, width - left), height});
+        }
+    }
+};
 
 // Calls row(src, dst, elements) for each row of a region of `width` elements by `height` rows. Images without
 // gaps between their rows are one long row, so that short rows cost nothing.

@@ -60,7 +60,8 @@ template <class Real, class Op, class V, class... Others>
             return inDoubles(number, x...);
         }
     };
-    return inWideLanes(integer, v, others...);
+    using Wide = Vector<int32_t, std::is_same_v<Real, float> ? floatLanes : 4>;
+    return inWideLanes<Wide>(integer, v, others...);
 }
 
 template <class T>
@@ -76,7 +77,7 @@ static StatusCode divideC(const T* pSrc, T val, T* pDst, int32_t len, int32_t sc
             map([&](V x) { return calculate<double>(quotient, x); }, pDst, len, pSrc);
         } else {
             const float ratio = scale / val;
-            auto quotient = [&](f32x4 x) { return x * ratio; };
+            auto quotient = [&](auto x) { return x * ratio; };
             map([&](V x) { return calculate<float>(quotient, x); }, pDst, len, pSrc);
         }
     });
@@ -93,6 +94,10 @@ static bool divideElements(const T* divisors, const T* dividends, T* dst, size_t
     auto quotient = [&](auto x, auto d) { return x * scale / d; };
     auto divide = [&](V d, V x) {
         const V zero = V(d == 0);
+        // Nearly always. 32-bit lanes lose more by the branch than it spares.
+        if (sizeof(T) < 4 && _mm_movemask_epi8(__m128i(zero)) == 0) {
+            return calculate<Real>(quotient, x, d);
+        }
         zeros |= zero;
         const V q = calculate<Real>(quotient, x, V(d - zero)); // no division by 0: 1 in its place
         return zero ? (x == 0 ? x : x < 0 ? lowest : highest) : q;

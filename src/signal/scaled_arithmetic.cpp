@@ -78,6 +78,15 @@ struct Multiplication {
             const V more = V(low != 0); // any fraction does: it is no tie
             return scaleDown(high - more, more, scaleFactor - 16);
         } else {
+            if constexpr (std::is_same_v<V, i16x8>) {
+                if (1 < scaleFactor && scaleFactor < 16) {
+                    // As above, but a product below the range may not get what low adds.
+                    const V high = mulHigh(a, b), upper = shiftLeft(high, 16 - scaleFactor),
+                            lower = V(scaleDown(u16x8(a) * u16x8(b), scaleFactor));
+                    return shiftRight(upper, 16 - scaleFactor) == high ? addSaturate(upper, lower)
+                                                                       : high >> 15 ^ INT16_MAX;
+                }
+            }
             return ofProducts(a, b, [=](auto product) {
                 if constexpr (std::is_same_v<V, u8x16>) { // less than 2^15, which is packed faster
                     return i16x8(scaleDown(product, scaleFactor));

@@ -65,30 +65,46 @@ template <int bytes = 16, class T, class Op, class... Sources>
     mapFrom<V>([&](const Sources*... p) { return op(load<V>(p)...); }, dst, len, src...);
 }
 
-// For operations on more than an element: calls body(i, lanes) for every whole vector of len elements, then
-// body(i, count) for the rest. The functions below take that count.
-template <int lanes, class Body>
+// What a loop over vectors hands its body to reach memory with: all lanes, or the first ones where there are
+// no more. What few elements need isn't worth being inlined everywhere.
+template <class V>
+struct AllLanes {
+    [[gnu::always_inline]] static V load(const void* p) { return zelto::LEVEL::load<V>(p); }
+    [[gnu::always_inline]] static void store(void* p, V v) { zelto::LEVEL::store(p, v); }
+};
+
+template <class V>
+struct FirstLanes {
+    int count;
+
+    [[gnu::always_inline]] V load(const void* p) const { return loadPart<V>(p, count); }
+    [[gnu::always_inline]] void store(void* p, V v) const { storePart(p, v, count); }
+};
+
+// Calls body(i, lanes) for vectors that cover len elements, each element once: for sums that run along.
+template <class V, class Body>
 [[gnu::always_inline]] inline void forEachVector(int64_t len, Body body) {
     int64_t i = 0;
-    for (; i <= len - lanes; i += lanes) {
-        body(i, lanes);
+    for (; i <= len - lanesOf<V>; i += lanesOf<V>) {
+        body(i, AllLanes<V>());
     }
-    if (const int rest = int(len & (lanes - 1))) {
-        body(i, rest);
+    if (i < len) {
+        body(i, FirstLanes<V>{int(len - i)});
     }
 }
 
-template <class V>
-[[gnu::always_inline]] inline V loadUpTo(const void* p, int count) {
-    return count < lanesOf<V> ? loadPart<V>(p, count) : load<V>(p);
-}
-
-template <class V>
-[[gnu::always_inline]] inline void storeUpTo(void* p, V v, int count) {
-    if (count < lanesOf<V>) {
-        storePart(p, v, count);
-    } else {
-        store(p, v);
+// The same, faster: the last vector may overlap the one before it, whose elements are then made twice. It
+// takes another turn of the same loop, since a second copy of the body would double the code.
+template <class V, class Body>
+[[gnu::always_inline]] inline void coverWithVectors(int64_t len, Body body) {
+    if (len < lanesOf<V>) {
+        body(0, FirstLanes<V>{int(len)});
+        return;
+    }
+    for (int64_t i = 0; i < len; i = i == len ? len : len - lanesOf<V>) {
+        for (; i <= len - lanesOf<V>; i += lanesOf<V>) {
+            body(i, AllLanes<V>());
+        }
     }
 }
 

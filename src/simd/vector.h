@@ -299,22 +299,6 @@ template <class Narrow>
     return pack<Narrow>(i16x8(min(low, most)), i16x8(min(high, most)));
 }
 
-// Applies op, which takes and gives 32-bit lanes, to integers of any width. What it gives must lie in their
-// range.
-template <class Op, class V, class... Others>
-[[gnu::always_inline]] inline V inWideLanes(Op op, V v, Others... others) {
-    if constexpr (sizeof(LaneOf<V>) == 4) {
-        return op(v, others...);
-    } else if constexpr (sizeof(LaneOf<V>) == 2) {
-        return pack<V>(op(widenLow<i32x4>(v), widenLow<i32x4>(others)...),
-                       op(widenHigh<i32x4>(v), widenHigh<i32x4>(others)...));
-    } else {
-        using Wide = std::conditional_t<std::is_signed_v<LaneOf<V>>, i16x8, u16x8>;
-        return pack<V>(i16x8(inWideLanes(op, widenLow<Wide>(v), widenLow<Wide>(others)...)),
-                       i16x8(inWideLanes(op, widenHigh<Wide>(v), widenHigh<Wide>(others)...)));
-    }
-}
-
 // Exact or under the caller's rounding mode, from one number type to another of the same width. Floats must
 // lie in the integer's range.
 [[gnu::always_inline]] inline f32x4 toFloat(i32x4 v) {
@@ -359,7 +343,32 @@ template <class Narrow>
     return pack<Narrow>(i32x4(_mm256_castsi256_si128(__m256i(v))),
                         i32x4(_mm256_extractf128_si256(__m256i(v), 1)));
 }
+
+template <class V>
+[[gnu::always_inline]] inline i32x8 widenAll(V v) {
+    return i32x8(_mm256_set_m128i(__m128i(widenHigh<i32x4>(v)), __m128i(widenLow<i32x4>(v))));
+}
 #endif
+
+// Applies op, which takes and gives vectors of 32-bit lanes, to integers of any width. What it gives must lie
+// in their range.
+template <class Wide = i32x4, class Op, class V, class... Others>
+[[gnu::always_inline]] inline V inWideLanes(Op op, V v, Others... others) {
+    if constexpr (sizeof(LaneOf<V>) == 4) {
+        return op(v, others...);
+    } else if constexpr (sizeof(LaneOf<V>) == 2 && sizeof(Wide) == 32) {
+#ifdef __AVX__
+        return pack<V>(op(widenAll(v), widenAll(others)...));
+#endif
+    } else if constexpr (sizeof(LaneOf<V>) == 2) {
+        return pack<V>(op(widenLow<i32x4>(v), widenLow<i32x4>(others)...),
+                       op(widenHigh<i32x4>(v), widenHigh<i32x4>(others)...));
+    } else {
+        using Twice = std::conditional_t<std::is_signed_v<LaneOf<V>>, i16x8, u16x8>;
+        return pack<V>(i16x8(inWideLanes<Wide>(op, widenLow<Twice>(v), widenLow<Twice>(others)...)),
+                       i16x8(inWideLanes<Wide>(op, widenHigh<Twice>(v), widenHigh<Twice>(others)...)));
+    }
+}
 
 // Applies op to integers as doubles, as many at a time as a vector holds, and rounds the results under the
 // current mode. They must lie in the integers' range.

@@ -124,11 +124,17 @@ static StatusCode convertPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t
         return error;
     }
     T pixels[4 * floatLanes] = {};
+    constexpr int64_t groupBytes = sizeof pixels;
     for (int y = 0; y < roiSize.height; ++y) {
         const T* src = rowAt(pSrc, wholeElements<T>(srcStep), y);
         T* dst = rowAt(pDst, wholeElements<T>(dstStep), y);
         int inGroups = roiSize.width & ~3;
         for (; inGroups >= floatLanes; inGroups -= floatLanes) {
+            // The processor doesn't foresee what lies beyond a page, which shows where pixels are large.
+            for (int64_t i = 4096; sizeof(T) > 1 && i < 4096 + groupBytes; i += 64) {
+                __builtin_prefetch(reinterpret_cast<const char*>(src) + i);
+                __builtin_prefetch(reinterpret_cast<const char*>(dst) + i, 1);
+            }
             convert(src, pixels, std::true_type());
             copyColours(pixels, dst, floatLanes);
             src += 4 * floatLanes;

@@ -47,8 +47,17 @@ static StatusCode convertAC4(const S* pSrc, int32_t srcStep, float* pDst, int32_
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
         return error;
     }
-    auto pixel = [](const S* src, const float* dst) {
+    // In pictures larger than the faster caches the processor doesn't foresee what lies beyond a page.
+    const bool isLarge = int64_t(roiSize.width) * roiSize.height > 1 << 18;
+    auto prefetchNextPage = [](const void* p) {
+        __builtin_prefetch(reinterpret_cast<const char*>(uintptr_t(p) + 4096));
+    };
+    auto pixel = [=](const S* src, const float* dst) {
         constexpr i32x4 alpha = {0, 0, 0, -1};
+        if (isLarge) {
+            prefetchNextPage(src);
+            prefetchNextPage(dst);
+        }
         return alpha ? load<f32x4>(dst) : loadWidened<f32x4>(src);
     };
     forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,

@@ -45,9 +45,9 @@ template <class Wide, class V>
 }
 
 // Adds to each pixel of v those before it, of which `before` holds the total.
-template <int channels, class V>
+template <Layout layout, class V>
 [[gnu::always_inline]] static inline V runningTotal(V v, V& before) {
-    constexpr int lanes = lanesOf<V>, pixelBytes = channels * sizeof(LaneOf<V>);
+    constexpr int lanes = lanesOf<V>, pixelBytes = layout.channels * sizeof(LaneOf<V>);
     if constexpr (pixelBytes <= 2) {
         v += V(_mm_slli_si128(__m128i(v), 2));
     }
@@ -60,83 +60,129 @@ template <int channels, class V>
     v += before;
     V lastPixel;
     for (int i = 0; i < lanes; ++i) {
-        lastPixel[i] = lanes - channels + i % channels;
+        lastPixel[i] = lanes - layout.channels + i % layout.channels;
     }
     before = __builtin_shuffle(v, lastPixel);
     return v;
 }
 
 // Adds the running totals of one row and takes those of another away, if there is one.
-template <int channels, class Sum, class T>
+template <Layout layout, class Sum, class T>
 static void moveTotals(Sum* totals, const T* entering, const std::type_identity_t<T>* leaving, int64_t len) {
     using Elements = Vector<T>;
     using Sums = Vector<Sum>;
-    constexpr int lanes = lanesOf<Sums>, step = lanesOf<Elements>;
+    constexpr int sumLanes = lanesOf<Sums>, step = lanesOf<Elements>;
     Sums before{};
-    forEachVector<step>(len, [&] [[gnu::always_inline]] (int64_t i, int count) {
-        Sums differences[step / lanes];
-        subtract(loadUpTo<Elements>(entering + i, count),
-                 leaving ? loadUpTo<Elements>(leaving + i, count)
-                         : broadcast<Elements>(BoxRegion<T>::smallest),
+    forEachVector<Elements>(len, [&] [[gnu::always_inline]] (int64_t i, auto lanes) {
+        Sums differences[step / sumLanes];
+        subtract(lanes.load(entering + i),
+                 leaving ? lanes.load(leaving + i) : broadcast<Elements>(BoxRegion<T>::smallest),
                  differences);
-        for (int k = 0; k < step / lanes; ++k) {
-            Sum* to = totals + i + k * lanes;
-            store(to, load<Sums>(to) + runningTotal<channels>(differences[k], before));
+        for (int k = 0; k < step / sumLanes; ++k) {
+            Sum* to = totals + i + k * sumLanes;
+            store(to, load<Sums>(to) + runningTotal<layout>(differences[k], before));
         }
     });
 }
 
-// Keeps running totals along the rows of the window, so that the sum of a window of any width is the
-// difference of two. Totals may wrap around, sums must fit. mean(sums, i) gives a row's elements from i on.
-template <class Sum, int channels, class T, class Mean>
-static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
+// Adds the elements of one row and takes those of another away, if there is one.
+template <class Sum, class T>
+static void moveColumns(Sum* sums, const T* entering, const std::type_identity_t<T>* leaving, int64_t len) {
+    using Sums = Vector<Sum>;
+    if (!leaving) {
+        auto add = [](const T* in, const Sum* sum) {
+            return load<Sums>(sum) + (loadWidened<Sums>(in) - broadcast<Sums>(BoxRegion<T>::smallest));
+        };
+        mapFrom<Sums>(add, sums, len, entering, sums);
+        return;
+    }
+    auto move = [](const T* in, const T* out, const Sum* sum) {
+        if constexpr (sizeof(Sum) == 2 && targetLevel >= levelU8) {
+            const __m128i pairs =
+                _mm_unpacklo_epi8(__m128i(u64x2{load<uint64_t>(in)}), __m128i(u64x2{load<uint64_t>(out)}));
+            return load<Sums>(sum) + Sums(mulAddPairs(u8x16(pairs), i8x16(broadcast<i16x8>(-255))));
+        } else if constexpr (std::is_same_v<T, int16_t>) {
+            const __m128i pairs =
+                _mm_unpacklo_epi16(__m128i(u64x2{load<uint64_t>(in)}), __m128i(u64x2{load<uint64_t>(out)}));
+            return load<Sums>(sum) + Sums(mulAddPairs(i16x8(pairs), i16x8(broadcast<i32x4>(-65535))));
+        } else {
+            return load<Sums>(sum) + (loadWidened<Sums>(in) - loadWidened<Sums>(out));
+        }
+    };
+    mapFrom<Sums>(move, sums, len, entering, leaving, sums);
+}
+
+// Keeps the sums of the window's columns. If there are `narrow` of them, it adds them up. Else the sums are
+// running totals along the row, so that the sum of a window of any width is the difference of two. Totals may
+// wrap around, sums must fit. mean(sums, i) gives a row's elements from i on.
+template <int narrow, class Sum, Layout layout, class T, class Mean>
+static StatusCode sumColumns(const BoxRegion<T>& region, Mean mean) {
     using Elements = Vector<T>;
     using Sums = Vector<Sum>;
-    constexpr int lanes = lanesOf<Sums>, step = lanesOf<Elements>;
-    constexpr int64_t stripWidth = 8192 / channels; // the totals stay in the first cache
-    const int64_t maskLen = region.maskWidth * channels;
-    const int64_t room = std::min(region.width, stripWidth) * channels + maskLen + 2 * step;
-    constexpr bool isSmall = sizeof(Sum) == 2; // which suffices for masks of up to 257 pixels
-    Sum few[isSmall ? (stripWidth + 257) * channels + 2 * step : 1];
-    const Scratch<Sum> many(isSmall ? 0 : room);
-    Sum* const memory = isSmall ? few : many.data();
+    constexpr int sumLanes = lanesOf<Sums>, step = lanesOf<Elements>;
+    constexpr int64_t stripWidth = 8192 / layout.channels; // the totals stay in the first cache
+    const int64_t maskLen = region.maskWidth * layout.channels;
+    const int64_t room = std::min(region.width, stripWidth) * layout.channels + maskLen + 2 * step;
+    const Scratch<Sum> memory(room);
     if (!memory) {
         return vekStsMemAllocErr;
     }
-    Sum* const totals = memory + step; // behind zeros
+    Sum* const totals = memory.data() + step; // behind zeros
+    constexpr auto move = narrow ? moveColumns<Sum, T> : moveTotals<layout, Sum, T>;
 
     for (int64_t left = 0; left < region.width; left += stripWidth) {
         BoxRegion<T> strip = region;
-        strip.src += left * channels;
-        strip.dst += left * channels;
-        const int64_t len = std::min(region.width - left, stripWidth) * channels;
-        const int64_t totalsLen = len + maskLen - channels;
+        strip.src += left * layout.channels;
+        strip.dst += left * layout.channels;
+        const int64_t len = std::min(region.width - left, stripWidth) * layout.channels;
+        const int64_t totalsLen = len + maskLen - layout.channels;
 
-        std::fill_n(memory, room, 0);
+        std::fill_n(memory.data(), room, 0);
         for (int64_t y = 0; y < region.maskHeight; ++y) {
-            moveTotals<channels>(totals, strip.srcRow(y), nullptr, totalsLen);
+            move(totals, strip.srcRow(y), nullptr, totalsLen);
         }
         for (int64_t y = 0; y < region.height; ++y) {
             if (y > 0) {
-                moveTotals<channels>(totals, strip.srcRow(y - 1 + region.maskHeight), strip.srcRow(y - 1),
-                                     totalsLen);
+                move(totals, strip.srcRow(y - 1 + region.maskHeight), strip.srcRow(y - 1), totalsLen);
             }
             T* dst = strip.dstRow(y);
-            forEachVector<step>(len, [&] [[gnu::always_inline]] (int64_t i, int count) {
-                Sums sums[step / lanes];
-                for (int k = 0; k < step / lanes; ++k) {
-                    const Sum* before = totals - channels + i + k * lanes;
-                    sums[k] = load<Sums>(before + maskLen) - load<Sums>(before);
+            // What the next row needs is on its way while this one is worked on. There may be no such row.
+            const T *nextIn = strip.srcRow(y + region.maskHeight), *nextOut = strip.dstRow(y + 1);
+            forEachVector<Elements>(len, [&] [[gnu::always_inline]] (int64_t i, auto lanes) {
+                __builtin_prefetch(nextIn + i);
+                __builtin_prefetch(nextOut + i);
+                Sums sums[step / sumLanes];
+                for (int k = 0; k < step / sumLanes; ++k) {
+                    const Sum* first = totals + i + k * sumLanes;
+                    sums[k] = narrow ? load<Sums>(first)
+                                     : load<Sums>(first + maskLen - layout.channels) -
+                                           load<Sums>(first - layout.channels);
+                }
+                for (int column = 1; column < narrow; ++column) {
+                    for (int k = 0; k < step / sumLanes; ++k) {
+                        sums[k] += load<Sums>(totals + i + k * sumLanes + column * layout.channels);
+                    }
                 }
                 Elements means = mean(sums, left + i);
-                if (channels == 4) {
-                    means = keepAlpha(means, loadUpTo<Elements>(dst + i, count));
+                if (layout.keepsAlpha) {
+                    means = keepAlpha(means, lanes.load(dst + i));
                 }
-                storeUpTo(dst + i, means, count);
+                lanes.store(dst + i, means);
             });
         }
     }
     return vekStsNoErr;
+}
+
+template <class Sum, Layout layout, class T, class Mean>
+static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
+    if (region.maskWidth == 3) {
+        return sumColumns<3, Sum, layout>(region, mean);
+    }
+    if ((sizeof(T) == 1 || layout.channels == 1) && region.maskWidth == 5) {
+        return sumColumns<5, Sum, layout>(region, mean);
+    }
+    return sumColumns<0, Sum, layout>(region, mean);
 }
 
 // ---- Sums of any size, in a given order ------------------------------------------------------------------
@@ -145,7 +191,7 @@ static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
 // combined in one of two ways, then the rest from left to right.
 template <class Sum, int block = 0, bool alternate = false>
 static Sum firstWindow(const Sum* sums, int64_t count) {
-    Sum total = 0;
+    Sum total{};
     int64_t i = 0;
     if constexpr (block > 0) {
         Sum partial[block] = {};
@@ -170,7 +216,7 @@ static Sum firstWindow(const Sum* sums, int64_t count) {
 
 // Keeps the sum of each column and slides the window along them. Each step waits for the one before, so four
 // rows go side by side. mean(sum, x) gives the element of column x.
-template <class Sum, int channels, class T, class First, class Mean>
+template <class Sum, Layout layout, class T, class First, class Mean>
 static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean mean) {
     constexpr int together = 4;
     const int64_t columns = region.width + region.maskWidth - 1, room = columns + 1;
@@ -183,13 +229,13 @@ static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean 
         std::fill_n(sums.data(), room, 0);
     }
 
-    for (int channel = 0; channel < std::min(channels, 3); ++channel) {
+    for (int channel = 0; channel < std::min(layout.channels, 3); ++channel) {
         Sum* latest = memory[0].data();
         std::fill_n(latest, columns, Sum(-region.smallest * region.maskHeight));
         for (int64_t y = 0; y < region.maskHeight; ++y) {
             const auto* row = elements(region.srcRow(y) + channel);
             for (int64_t x = 0; x < columns; ++x) {
-                latest[x] += row[x * channels];
+                latest[x] += row[x * layout.channels];
             }
         }
         for (int64_t y = 0; y < region.height; y += together) {
@@ -204,7 +250,8 @@ static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean 
                     Sum* next = memory[k].data();
 #pragma GCC ivdep
                     for (int64_t x = 0; x < columns; ++x) {
-                        next[x] = (Sum(entering[x * channels]) - Sum(leaving[x * channels])) + latest[x];
+                        next[x] = (Sum(entering[x * layout.channels]) - Sum(leaving[x * layout.channels])) +
+                                  latest[x];
                     }
                     latest = next;
                 }
@@ -214,7 +261,7 @@ static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean 
             }
             for (int64_t x = 0; x < region.width; ++x) {
                 for (int k = 0; k < together; ++k) {
-                    dst[k][x * channels] = mean(window[k], x);
+                    dst[k][x * layout.channels] = mean(window[k], x);
                     window[k] = (window[k] + sums[k][x + region.maskWidth]) - sums[k][x];
                 }
             }
@@ -239,22 +286,23 @@ static FixedReciprocal boxFixedReciprocal(float reciprocal) {
     return {(bits >> 20) + 1, shift};
 }
 
-template <int channels>
+template <Layout layout>
 static StatusCode boxMeans(const BoxRegion<uint8_t>& region, int64_t area, float reciprocal) {
     if (area > 8100) {
         auto mean = [=](float sum, int64_t) { return uint8_t(int32_t(sum * reciprocal + 9e-6f)); };
-        return channels == 1 ? boxFilterDriver<float, channels>(region, firstWindow<float, 8, true>, mean)
-                             : boxFilterDriver<float, channels>(region, firstWindow<float>, mean);
+        return layout.channels == 1
+                   ? boxFilterDriver<float, layout>(region, firstWindow<float, 8, true>, mean)
+                   : boxFilterDriver<float, layout>(region, firstWindow<float>, mean);
     }
     const auto [multiplier, shift] = boxFixedReciprocal(reciprocal);
     if (area > 1 && area <= 257) { // sums fit 16 bits
         const u16x8 eightfold = broadcast<u16x8>(8 * multiplier);
-        return boxIntegerDriver<uint16_t, channels>(region, [=](const u16x8* sums, int64_t) {
+        return boxIntegerDriver<uint16_t, layout>(region, [=](const u16x8* sums, int64_t) {
             auto means = [=](u16x8 v) { return i16x8(mulHigh(v, eightfold) >> (shift - 13)); };
             return pack<u8x16>(means(sums[0]), means(sums[1]));
         });
     }
-    return boxIntegerDriver<uint32_t, channels>(region, [=](const u32x4* sums, int64_t) {
+    return boxIntegerDriver<uint32_t, layout>(region, [=](const u32x4* sums, int64_t) {
         auto means = [=](u32x4 a, u32x4 b) {
             return pack<i16x8>(i32x4(a * multiplier >> shift), i32x4(b * multiplier >> shift));
         };
@@ -262,7 +310,7 @@ static StatusCode boxMeans(const BoxRegion<uint8_t>& region, int64_t area, float
     });
 }
 
-template <int channels, class T>
+template <Layout layout, class T>
 static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float reciprocal) {
     // From this column on halves, and what is nearly one, go up. Before it the caller's rounding mode
     // decides.
@@ -278,38 +326,114 @@ static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float recip
         return means - toFloat(whole) >= 0.4999999f ? whole + 1 : whole;
     };
     if (area <= 32768) {
-        return boxIntegerDriver<uint32_t, channels>(region, [=](const u32x4* sums, int64_t x) {
+        return boxIntegerDriver<uint32_t, layout>(region, [=](const u32x4* sums, int64_t x) {
             return pack<Vector<T>>(meansOfFour(toFloat(i32x4(sums[0])), x),
                                    meansOfFour(toFloat(i32x4(sums[1])), x + 4));
         });
     }
-    return boxFilterDriver<int64_t, channels>(region, firstWindow<int64_t>, [=](int64_t sum, int64_t x) {
+    return boxFilterDriver<int64_t, layout>(region, firstWindow<int64_t>, [=](int64_t sum, int64_t x) {
         return pack<Vector<T>>(meansOfFour(f32x4{float(sum)}, x), i32x4{})[0];
     });
 }
 
-template <int channels>
+// Rows become columns and back.
+[[gnu::always_inline]] static inline void transpose(f32x4 (&v)[4]) {
+    const f32x4 a = __builtin_shufflevector(v[0], v[1], 0, 4, 1, 5),
+                b = __builtin_shufflevector(v[2], v[3], 0, 4, 1, 5),
+                c = __builtin_shufflevector(v[0], v[1], 2, 6, 3, 7),
+                d = __builtin_shufflevector(v[2], v[3], 2, 6, 3, 7);
+    v[0] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
+    v[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
+    v[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
+    v[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
+}
+
+// As above, but a vector holds the sums of a column for four rows, and two vectors slide side by side.
+template <Layout layout>
 static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float reciprocal) {
     constexpr int block = targetLevel == levelE9 ? 16 : 8;
-    return boxFilterDriver<float, channels>(region, firstWindow<float, block, targetLevel == levelMx>,
-                                            [=](float sum, int64_t) { return sum * reciprocal; });
+    const int64_t columns = region.width + region.maskWidth - 1, room = columns + 8;
+    if (room > INT32_MAX / int64_t(sizeof(f32x4))) { // more than a block of memory holds
+        return boxFilterDriver<float, layout>(region, firstWindow<float, block, targetLevel == levelMx>,
+                                              [=](float sum, int64_t) { return sum * reciprocal; });
+    }
+    const Scratch<float> latest(room);
+    const Scratch<f32x4> sums[2] = {Scratch<f32x4>(room), Scratch<f32x4>(room)};
+    if (!latest || !sums[0] || !sums[1]) {
+        return vekStsMemAllocErr;
+    }
+    std::fill_n(latest.data(), room, 0);
+    for (auto& half : sums) {
+        std::fill_n(half.data() + columns, 8, f32x4{});
+    }
+    for (int64_t y = 0; y < region.maskHeight; ++y) {
+        const auto* row = elements(region.srcRow(y));
+        for (int64_t x = 0; x < columns; ++x) {
+            latest[x] += row[x];
+        }
+    }
+    for (int64_t y = 0; y < region.height; y += 8) {
+        f32x4 windows[2] = {};
+        for (int half = 0; half < 2 && y + 4 * half < region.height; ++half) {
+            const float *leaving[4], *entering[4];
+            for (int k = 0; k < 4; ++k) {
+                const int64_t row = y + 4 * half + k;
+                const bool moves = 0 < row && row < region.height;
+                leaving[k] = moves ? region.srcRow(row - 1) : nullptr;
+                entering[k] = region.srcRow(row - 1 + region.maskHeight);
+            }
+            forEachVector<f32x4>(columns, [&] [[gnu::always_inline]] (int64_t x, auto lanes) {
+                f32x4 rows[4], sum = load<f32x4>(latest.data() + x);
+                for (int k = 0; k < 4; ++k) {
+                    if (leaving[k]) {
+                        sum = (lanes.load(entering[k] + x) - lanes.load(leaving[k] + x)) + sum;
+                    }
+                    rows[k] = sum;
+                }
+                store(latest.data() + x, sum);
+                transpose(rows);
+                for (int k = 0; k < 4; ++k) {
+                    sums[half][x + k] = rows[k];
+                }
+            });
+            windows[half] =
+                firstWindow<f32x4, block, targetLevel == levelMx>(sums[half].data(), region.maskWidth);
+        }
+        forEachVector<f32x4>(region.width, [&] [[gnu::always_inline]] (int64_t x, auto lanes) {
+            f32x4 means[2][4];
+            for (int k = 0; k < 4; ++k) {
+                for (int half = 0; half < 2; ++half) {
+                    means[half][k] = windows[half] * reciprocal;
+                    windows[half] =
+                        (windows[half] + sums[half][x + k + region.maskWidth]) - sums[half][x + k];
+                }
+            }
+            for (int half = 0; half < 2; ++half) {
+                transpose(means[half]);
+                for (int k = 0; k < 4 && y + 4 * half + k < region.height; ++k) {
+                    lanes.store(region.dstRow(y + 4 * half + k) + x, means[half][k]);
+                }
+            }
+        });
+    }
+    return vekStsNoErr;
 }
 
 // The sums of a row's columns must fit one block of memory, also where this code needs less.
-template <int channels, class T>
+template <Layout layout, class T>
 static StatusCode widthError(const BoxRegion<T>& region, int64_t area) {
     constexpr bool is8u = sizeof(T) == 1, is32f = sizeof(T) == 4;
     if (is8u && targetLevel != levelMx && region.maskWidth == 3 && region.maskHeight == 3) {
         return vekStsNoErr;
     }
     const bool floats = is32f || std::is_same_v<T, uint16_t> || (is8u && area > 8100);
-    const int sumsOfColumn = channels == 1 ? 1 : floats || targetLevel == levelMx ? 3 : 4;
+    const int sumsOfColumn = layout.channels == 1 ? 1 : floats || targetLevel == levelMx ? 3 : 4;
     const int64_t bytes = 4 * sumsOfColumn * (region.width + region.maskWidth + (is32f ? 1 : 2));
     const int64_t blockSize = floats ? bytes : (bytes + 15) & -16;
     return errorIf(blockSize > INT32_MAX, vekStsMemAllocErr);
 }
 
-template <int channels, class T>
+template <Layout layout, class T>
 static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
                             RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: stepError(srcStep, dstStep) ?: sizeError(roiSize)
@@ -321,7 +445,7 @@ static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dst
     }
     srcStep = wholeElements<T>(srcStep);
     dstStep = wholeElements<T>(dstStep);
-    const BoxRegion<T> region = {rowAt(pSrc, srcStep, -anchor.y) - int64_t(anchor.x) * channels,
+    const BoxRegion<T> region = {rowAt(pSrc, srcStep, -anchor.y) - int64_t(anchor.x) * layout.channels,
                                  srcStep,
                                  pDst,
                                  dstStep,
@@ -330,22 +454,22 @@ static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dst
                                  maskSize.width,
                                  maskSize.height};
     const int64_t area = region.maskWidth * region.maskHeight;
-    if (StatusCode error = widthError<channels>(region, area)) {
+    if (StatusCode error = widthError<layout>(region, area)) {
         return error;
     }
-    return boxMeans<channels>(region, area, 1.0f / float(area));
+    return boxMeans<layout>(region, area, 1.0f / float(area));
 }
 
-#define BOX(name, channels, T)                                                                               \
+#define BOX(name, layout, T)                                                                                 \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     RegionSize maskSize, RegionPoint anchor) {                                               \
-        return filterBox<channels>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                 \
+        return filterBox<layout>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                   \
     }
-BOX(vekiFilterBox_8u_C1R, 1, uint8_t)
-BOX(vekiFilterBox_8u_AC4R, 4, uint8_t)
-BOX(vekiFilterBox_16u_C1R, 1, uint16_t)
-BOX(vekiFilterBox_16s_C1R, 1, int16_t)
-BOX(vekiFilterBox_16s_AC4R, 4, int16_t)
-BOX(vekiFilterBox_32f_C1R, 1, float)
+BOX(vekiFilterBox_8u_C1R, C1, uint8_t)
+BOX(vekiFilterBox_8u_AC4R, AC4, uint8_t)
+BOX(vekiFilterBox_16u_C1R, C1, uint16_t)
+BOX(vekiFilterBox_16s_C1R, C1, int16_t)
+BOX(vekiFilterBox_16s_AC4R, AC4, int16_t)
+BOX(vekiFilterBox_32f_C1R, C1, float)
 
 } // namespace zelto::LEVEL

@@ -2,7 +2,7 @@
 // fastest: first down the columns, then along the rows.
 #include "image/filter/fixed_filters.h"
 
-#include "simd/vector.h"
+#include "simd/map.h"
 
 namespace zelto::LEVEL {
 
@@ -198,37 +198,16 @@ struct Laplace5x5 {
 
 // ---- The way through an image -----------------------------------------------------------------------------
 
-// Accesses to less than a vector, which only narrow images need, aren't worth being inlined everywhere.
-template <class V>
-[[gnu::noinline]] static V loadFew(const void* p, int64_t count) {
-    return loadPart<V>(p, int(count));
-}
-
-template <class V>
-[[gnu::noinline]] static void storeFew(void* p, V v, int64_t count) {
-    storePart(p, v, int(count));
-}
-
-// Calls block(i, load, store) for vectors that cover n elements. The last one may overlap the one before it;
-// it takes another turn of the same loop, since a second copy of the block would double the code.
-template <class V, class Block>
-[[gnu::always_inline]] static inline void coverWithVectors(int64_t n, Block block) {
-    constexpr int lanes = lanesOf<V>;
-    if (n < lanes) {
-        auto loadAll = [=](const void* p) { return loadFew<V>(p, n); };
-        block(0, loadAll, [=](void* p, V v) { storeFew(p, v, n); });
-        return;
-    }
-    auto loadVector = [](const void* p) { return load<V>(p); };
-    auto storeVector = [](void* p, V v) { store(p, v); };
-    for (int64_t i = 0; i < n; i = i == n ? n : n - lanes) {
-        for (; i <= n - lanes; i += lanes) {
-            block(i, loadVector, storeVector);
-        }
+// The processor foresees badly what lies in its slower caches. There may be no such row.
+template <class T>
+[[gnu::always_inline]] static inline void prefetch(const T* row, int64_t n) {
+    for (int64_t i = 0; i < n; i += 64 / sizeof(T)) {
+        __builtin_prefetch(row + i);
     }
 }
 
-template <class Mask, int channels, class T>
+// Several rows at once share some of the work; then what is left goes row by row.
+template <class Mask, Layout layout, class T, int rowsAtOnce = Mask::sums == 1 ? 4 : 1>
 static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep, RegionSize size) {
     // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
     constexpr bool shifted = std::is_same_v<T, uint16_t>;
@@ -236,28 +215,32 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
     auto shift = [](V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; };
 
     using Lanes = typename Sums<V>::Lanes;
-    constexpr int radius = Mask::side / 2, border = radius * channels;
-    constexpr int64_t tile = 4096 / sizeof(LaneOf<Lanes>);
+    constexpr int radius = Mask::side / 2, border = radius * layout.channels;
+    constexpr int64_t tile = 1024 / sizeof(LaneOf<Lanes>);
     constexpr int rowLength = tile + 32; // has room for the border and is whole cache lines
     static_assert(2 * border + lanesOf<V> <= 32);
-    constexpr int rowsAtOnce = Mask::sums == 1 ? 2 : 1; // two share some of the work
     alignas(64) LaneOf<Lanes> sums[rowsAtOnce][Mask::sums * rowLength];
 
-    const int64_t width = int64_t(channels) * size.width, lastRow = int64_t(size.height) + radius - 1;
+    const int64_t width = int64_t(layout.channels) * size.width;
+    const bool isLarge = width * size.height * sizeof(T) > 1 << 22;
     for (int64_t y = 0; y < size.height; y += rowsAtOnce) {
+        if (rowsAtOnce > 1 && y + rowsAtOnce > size.height) {
+            return filter<Mask, layout, T, 1>(rowAt(src, srcStep, y), srcStep, rowAt(dst, dstStep, y),
+                                              dstStep, {size.width, int32_t(size.height - y)});
+        }
         for (int64_t x = 0; x < width; x += tile) {
             const int64_t n = min(tile, width - x);
 
-            // Down the columns, border included. A second row that isn't there is given what can be read.
+            // Down the columns, border included.
             constexpr int inputs = Mask::side + rowsAtOnce - 1;
             const T* input[inputs];
             for (int k = 0; k < inputs; ++k) {
-                input[k] = rowAt(src, srcStep, min(y + k - radius, lastRow)) + x - border;
+                input[k] = rowAt(src, srcStep, y + k - radius) + x - border;
             }
-            coverWithVectors<V>(n + 2 * border, [&](int64_t i, auto loadRow, auto) {
+            coverWithVectors<V>(n + 2 * border, [&](int64_t i, auto lanes) {
                 V rows[inputs];
                 for (int k = 0; k < inputs; ++k) {
-                    rows[k] = shift(loadRow(input[k] + i));
+                    rows[k] = shift(lanes.load(input[k] + i));
                 }
                 for (int k = 0; k < rowsAtOnce; ++k) {
                     Sums<V> results[Mask::sums];
@@ -270,20 +253,25 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
             });
 
             // Along the rows.
-            for (int k = 0; k < min<int64_t>(rowsAtOnce, size.height - y); ++k) {
+            for (int k = 0; k < rowsAtOnce; ++k) {
                 const T* pixels = rowAt(src, srcStep, y + k) + x;
                 T* out = rowAt(dst, dstStep, y + k) + x;
-                coverWithVectors<V>(n, [&](int64_t i, auto loadRow, auto storeRow) {
+                if (isLarge) { // what the next rows need is on its way while this one is worked on
+                    const int64_t next = y + k + rowsAtOnce;
+                    prefetch(rowAt(src, srcStep, next + radius) + x, n);
+                    prefetch(rowAt(dst, dstStep, next) + x, n);
+                }
+                coverWithVectors<V>(n, [&](int64_t i, auto lanes) {
                     const auto* middle = sums[k] + border + i;
                     auto near = [&](int which, int distance) {
-                        const auto* p = middle + (which * rowLength + distance * channels);
+                        const auto* p = middle + (which * rowLength + distance * layout.channels);
                         return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
                     };
-                    V result = shift(Mask::row(near, widen(shift(loadRow(pixels + i)))));
-                    if (channels == 4) {
-                        result = keepAlpha(result, loadRow(out + i));
+                    V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
+                    if (layout.keepsAlpha) {
+                        result = keepAlpha(result, lanes.load(out + i));
                     }
-                    storeRow(out + i, result);
+                    lanes.store(out + i, result);
                 });
             }
         }
@@ -293,50 +281,49 @@ static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep,
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-template <class Mask, int channels, bool limited = true, class T>
+template <class Mask, Layout layout, bool limited = true, class T>
 static StatusCode checked(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                           int32_t mask = 33) {
     constexpr SumRows rows = limited ? Mask::kept : noRows;
-    return checkedFilter<channels, Mask::side, rows>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
-                                                     filter<Mask, channels, T>);
+    return checkedFilter<layout, Mask::side, rows>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
+                                                   filter<Mask, layout, T>);
 }
 
-#define WITH_MASK(name, channels, T, Mask3x3, Mask5x5, limited)                                              \
+#define WITH_MASK(name, layout, T, Mask3x3, Mask5x5, limited)                                                \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     int32_t mask) {                                                                          \
-        auto run =                                                                                           \
-            mask == 55 ? checked<Mask5x5, channels, limited, T> : checked<Mask3x3, channels, limited, T>;    \
+        auto run = mask == 55 ? checked<Mask5x5, layout, limited, T> : checked<Mask3x3, layout, limited, T>; \
         return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
     }
-WITH_MASK(vekiFilterGauss_8u_C1R, 1, uint8_t, Gauss3x3, Gauss5x5, (targetLevel < levelY8))
-WITH_MASK(vekiFilterGauss_8u_AC4R, 4, uint8_t, Gauss3x3, Gauss5x5, true)
-WITH_MASK(vekiFilterGauss_16s_C1R, 1, int16_t, Gauss3x3, Gauss5x5, true)
-WITH_MASK(vekiFilterGauss_16s_AC4R, 4, int16_t, Gauss3x3, Gauss5x5, true)
-WITH_MASK(vekiFilterGauss_16u_C1R, 1, uint16_t, Gauss3x3, Gauss5x5, false)
-WITH_MASK(vekiFilterHipass_8u_C1R, 1, uint8_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterHipass_8u_AC4R, 4, uint8_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterHipass_16s_C1R, 1, int16_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterHipass_16s_AC4R, 4, int16_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterLaplace_8u_C1R, 1, uint8_t, Hipass<3>, Laplace5x5, true)
-WITH_MASK(vekiFilterLaplace_8u_AC4R, 4, uint8_t, Hipass<3>, Laplace5x5, true)
-WITH_MASK(vekiFilterLaplace_16s_C1R, 1, int16_t, Hipass<3>, Laplace5x5, true)
-WITH_MASK(vekiFilterLaplace_16s_AC4R, 4, int16_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterGauss_8u_C1R, C1, uint8_t, Gauss3x3, Gauss5x5, (targetLevel < levelY8))
+WITH_MASK(vekiFilterGauss_8u_AC4R, AC4, uint8_t, Gauss3x3, Gauss5x5, true)
+WITH_MASK(vekiFilterGauss_16s_C1R, C1, int16_t, Gauss3x3, Gauss5x5, true)
+WITH_MASK(vekiFilterGauss_16s_AC4R, AC4, int16_t, Gauss3x3, Gauss5x5, true)
+WITH_MASK(vekiFilterGauss_16u_C1R, C1, uint16_t, Gauss3x3, Gauss5x5, false)
+WITH_MASK(vekiFilterHipass_8u_C1R, C1, uint8_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterHipass_8u_AC4R, AC4, uint8_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterHipass_16s_C1R, C1, int16_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterHipass_16s_AC4R, AC4, int16_t, Hipass<3>, Hipass<5>, true)
+WITH_MASK(vekiFilterLaplace_8u_C1R, C1, uint8_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterLaplace_8u_AC4R, AC4, uint8_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterLaplace_16s_C1R, C1, int16_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterLaplace_16s_AC4R, AC4, int16_t, Hipass<3>, Laplace5x5, true)
 
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, 1>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<1>, 4>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, 1>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<1>, 4>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<1>, 1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<1>, 4>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<1>, 1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<1>, 4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, 1>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, 4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, 1>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, 4>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<2>, 1>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<2>, 4>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<2>, 1>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<2>, 4>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<2>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<2>, AC4>)
 
 } // namespace zelto::LEVEL

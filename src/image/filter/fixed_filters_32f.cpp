@@ -270,8 +270,8 @@ static StatusCode hipassColumnsFirst(const float* src, int64_t srcStep, float* d
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize,    \
                     int32_t mask) {                                                                          \
         return mask == 55                                                                                    \
-                   ? checkedFilter<1, 5, largeRows>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)      \
-                   : checkedFilter<1, 3, oneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small);        \
+                   ? checkedFilter<C1, 5, largeRows>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)     \
+                   : checkedFilter<C1, 3, oneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small);       \
     }
 WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, ringOfRows)
 WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, rowsFirst ? hipassRowsFirst : hipassColumnsFirst, oneRow)
@@ -279,7 +279,7 @@ WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, ringOfRow
 
 #define EDGES(name, along, down, rows)                                                                       \
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize) {  \
-        return checkedFilter<1, 3, rows>(pSrc, srcStep, pDst, dstStep, roiSize, 33, [](auto... image) {      \
+        return checkedFilter<C1, 3, rows>(pSrc, srcStep, pDst, dstStep, roiSize, 33, [](auto... image) {     \
             if constexpr (rowsFirst) {                                                                       \
                 return filterRowsFirst(image..., along, down);                                               \
             } else {                                                                                         \

@@ -18,8 +18,9 @@ template <Interpolation interpolation, class T>
 static void fillTable(T* table, const Element<int32_t>* values, const Element<int32_t>* levels,
                       int32_t nLevels) {
     auto keep = [&](int32_t first, int32_t end) {
+        T value = T(first); // lanes as narrow as the table's
         for (int32_t i = first; i < end; ++i) {
-            table[i] = T(i);
+            table[i] = value++;
         }
     };
     keep(0, firstFrom<T>(levels[0]));
@@ -45,29 +46,32 @@ template <class T>
 static void lutApply_C1(const T* src, T* dst, int64_t width, const T* table) {
     using V = Vector<T>;
     auto lookUp = [&](V x) {
-        if constexpr (sizeof(T) == 1 && targetLevel < levelY8) { // which can't insert single bytes
-            u16x8 y;
-            for (int i = 0; i < 8; ++i) {
-                y[i] = table[x[2 * i]] | table[x[2 * i + 1]] << 8;
-            }
-            return V(y);
-        } else {
-            V y;
-            for (int i = 0; i < lanesOf<V>; ++i) {
-                y[i] = table[x[i]];
-            }
-            return y;
+        V y;
+        for (int i = 0; i < lanesOf<V>; ++i) {
+            y[i] = table[x[i]];
         }
+        return y;
     };
     map(lookUp, dst, width, src);
 }
 
-static void lutApply_8u_AC4(const uint8_t* src, uint8_t* dst, int64_t n, const uint8_t tables[3][256]) {
-    for (int64_t i = 0; i < n; i += 4) {
-        const uint32_t pixel = load<uint32_t>(src + i);
-        store(dst + i, uint16_t(tables[0][pixel & 0xFF] | tables[1][pixel >> 8 & 0xFF] << 8));
-        dst[i + 2] = tables[2][pixel >> 16 & 0xFF];
+// Bytes come from tables of twice their size, which hold them where they stand in a pair: every level can
+// insert those. There is one table for each byte of a pixel, or of a pair of pixels.
+template <int channels>
+using PairTables = uint16_t[channels == 4 ? 3 : 2][256];
+
+template <int channels>
+[[gnu::always_inline]] static inline u8x16 lookUp(u8x16 x, u8x16 old, const PairTables<channels>& tables) {
+    const u64x2 words = u64x2(x);
+    auto at = [&](int i) { return tables[i % (channels == 4 ? 4 : 2)][uint8_t(words[i / 8] >> i % 8 * 8)]; };
+    u16x8 low, high = channels == 4 ? u16x8(u32x4(old) & 0xFF000000) : u16x8(old);
+    for (int i = 0; i < 8; ++i) {
+        low[i] = at(2 * i);
+        if (channels == 1 || i % 2 == 0) {
+            high[i] = at(2 * i + 1);
+        }
     }
+    return u8x16(low | high);
 }
 
 // Without a table, by bisection. Where levels fall, that may find another interval than the last one that
@@ -108,7 +112,15 @@ static StatusCode lut_C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstSte
     };
     if constexpr (sizeof(T) == 1) {
         T table[valuesOf<T>];
-        return useTable(table);
+        fillTable<interpolation>(table, elements(pValues), elements(pLevels), nLevels);
+        PairTables<1> tables;
+        for (int i = 0; i < 256; ++i) {
+            tables[0][i] = table[i];
+            tables[1][i] = table[i] << 8;
+        }
+        return mapRows([&](const T* src, T* dst, int64_t width) {
+            map([&](u8x16 x) { return lookUp<1>(x, x, tables); }, dst, width, src);
+        });
     } else {
         constexpr int64_t largestWithoutTable = targetLevel == levelMx ? 6400 : 4096;
         if (interpolation == stepwise && int64_t(roiSize.width) * roiSize.height <= largestWithoutTable) {
@@ -130,12 +142,18 @@ static StatusCode lut_8u_AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst
                                ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
         return error;
     }
-    uint8_t tables[3][256];
+    PairTables<4> tables;
     for (int c = 0; c < 3; ++c) {
-        fillTable<interpolation>(tables[c], elements(pValues[c]), elements(pLevels[c]), nLevels[c]);
+        uint8_t table[256];
+        fillTable<interpolation>(table, elements(pValues[c]), elements(pLevels[c]), nLevels[c]);
+        for (int i = 0; i < 256; ++i) {
+            tables[c][i] = table[i] << c % 2 * 8;
+        }
     }
     forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
-               [&](const uint8_t* src, uint8_t* dst, int64_t n) { lutApply_8u_AC4(src, dst, n, tables); });
+               [&](const uint8_t* src, uint8_t* dst, int64_t n) {
+                   map([&](u8x16 x, u8x16 old) { return lookUp<4>(x, old, tables); }, dst, n, src, dst);
+               });
     return vekStsNoErr;
 }
 
