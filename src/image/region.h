@@ -72,6 +72,18 @@ struct Region {
     }
 };
 
+// Where the window of a region's first pixel begins, if the pixel lies under the mask's anchor.
+template <Layout layout, class T>
+[[gnu::always_inline]] inline const T* windowStart(const T* src, int64_t srcStep, RegionPoint anchor) {
+    return rowAt(src, srcStep, -int64_t(anchor.y)) - int64_t(anchor.x) * layout.channels;
+}
+
+[[gnu::always_inline]] inline StatusCode windowError(RegionSize mask, RegionPoint anchor) {
+    return errorIf(mask.width < 1 || mask.height < 1, vekStsMaskSizeErr)
+               ?: errorIf(anchor.x < 0 || anchor.y < 0 || anchor.x >= mask.width || anchor.y >= mask.height,
+                          vekStsAnchorErr);
+}
+
 // Calls row(src, dst, elements) for each row of a region of `width` elements by `height` rows. Images without
 // gaps between their rows are one long row, so that short rows cost nothing.
 template <class S, class D, class Row>

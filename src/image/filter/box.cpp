@@ -437,15 +437,12 @@ template <Layout layout, class T>
 static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
                             RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: stepError(srcStep, dstStep) ?: sizeError(roiSize)
-                               ?: errorIf(maskSize.width < 1 || maskSize.height < 1, vekStsMaskSizeErr)
-                               ?: errorIf(anchor.x < 0 || anchor.y < 0 || anchor.x >= maskSize.width ||
-                                              anchor.y >= maskSize.height,
-                                          vekStsAnchorErr)) {
+                               ?: windowError(maskSize, anchor)) {
         return error;
     }
     srcStep = wholeElements<T>(srcStep);
     dstStep = wholeElements<T>(dstStep);
-    const BoxRegion<T> region = {rowAt(pSrc, srcStep, -anchor.y) - int64_t(anchor.x) * layout.channels,
+    const BoxRegion<T> region = {windowStart<layout>(pSrc, srcStep, anchor),
                                  srcStep,
                                  pDst,
                                  dstStep,

@@ -1,4 +1,5 @@
 #include "core/memory.h"
+#include "image/kept_rows.h"
 #include "image/region.h"
 #include "simd/map.h"
 
@@ -13,16 +14,16 @@ template <Morphology operation, class V>
     return operation == dilate ? max(max(a, b), c) : min(min(a, b), c);
 }
 
-// Extremes of 3x3 pixels. `rows` has room for two rows: the extremes of each three pixels in the last two
-// source rows. Since no source row is read again, the destination may be the source.
+// Extremes of 3x3 pixels. Those of each three pixels in the last two source rows are kept. Since no source
+// row is read again, the destination may be the source.
 template <Morphology operation, Layout layout, class T>
-static void region3x3(const Region<T>& region, T* rows, int64_t distance) {
+static void region3x3(const Region<T>& region, const KeptRows<T>& kept) {
     using V = Vector<T>;
     for (int64_t y = -1; y <= region.height; ++y) {
         const T* row = region.srcRow(y);
         T* result = region.dstRow(y - 1);
-        T* oldest = rows + (y & 1) * distance;
-        const T* previous = rows + (~y & 1) * distance;
+        T* oldest = kept[y + 1];
+        const T* previous = kept[y + 2];
         forEachVector<V>(region.width, [&] [[gnu::always_inline]] (int64_t x, auto lanes) {
             const V threePixels =
                 extreme<operation>(lanes.load(row + x - layout.channels), lanes.load(row + x),
@@ -39,9 +40,6 @@ static void region3x3(const Region<T>& region, T* rows, int64_t distance) {
     }
 }
 
-// Rows a multiple of 4096 bytes apart slow each other down.
-constexpr int64_t rowGap = 64;
-
 template <Morphology operation, Layout layout, class T>
 static StatusCode filter3x3(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
     const int64_t width = int64_t(roiSize.width) * layout.channels;
@@ -53,17 +51,17 @@ static StatusCode filter3x3(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
     }
     const Region<T> region = {pSrc, srcStep, pDst, dstStep, width, roiSize.height};
     if (pSrc == pDst) { // strips would read what their neighbours have written
-        const Scratch<T> rows(2 * (width + rowGap));
-        if (!rows) {
+        const Scratch<T> memory(KeptRows<T>::room(2, width));
+        if (!memory) {
             return vekStsMemAllocErr;
         }
-        region3x3<operation, layout>(region, rows.data(), width + rowGap);
+        region3x3<operation, layout>(region, KeptRows<T>(memory.data(), 2, width));
         return vekStsNoErr;
     }
     constexpr int64_t strip = 8192 / sizeof(T);
-    T rows[2 * (strip + rowGap)];
-    region.inStrips(strip,
-                    [&](const Region<T>& part) { region3x3<operation, layout>(part, rows, strip + rowGap); });
+    T memory[KeptRows<T>::room(2, strip)];
+    const KeptRows<T> kept(memory, 2, strip);
+    region.inStrips(strip, [&](const Region<T>& part) { region3x3<operation, layout>(part, kept); });
     return vekStsNoErr;
 }
 
