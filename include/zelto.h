@@ -14,7 +14,8 @@
  *   Sfs       scales the result by 2 to the power of minus scaleFactor
  *
  * A region is given by the address of its first pixel, the distance in bytes from one row to the next (its
- * step) and its size. Addresses and steps needn't be multiples of anything.
+ * step) and its size. Addresses and steps needn't be multiples of anything, but some functions, whose texts
+ * say so, round steps down to whole elements.
  *
  * What a function leaves as it is, alpha above all, it may still read and write back, unless its text says
  * otherwise: no other thread may write it meanwhile.
@@ -125,7 +126,8 @@ VEK_API void vekiFree(void* p);
 
 /* ---- Vectors: copy and set ----------------------------------------------------------------------------- */
 
-/* All functions on vectors return vekStsNullPtrErr for a null pointer, then vekStsSizeErr for len below 1. */
+/* All functions on vectors return vekStsNullPtrErr for a null pointer, then vekStsSizeErr for len below 1.
+ * Vectors mustn't overlap, apart from a source that is the destination. */
 
 /* pDst[i] = pSrc[i] */
 VEK_API StatusCode veksCopy_8u(const uint8_t* pSrc, uint8_t* pDst, int32_t len);
@@ -278,13 +280,14 @@ VEK_API StatusCode veksDiv_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, i
 VEK_API StatusCode veksAbs_16s_I(int16_t* pSrcDst, int32_t len);
 VEK_API StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len);
 
-/* *pSum = the sum of the vector. With hint 1 it is added up in floats, which is faster and less exact, with
- * any other in doubles. The last bits also depend on the level and on the vector's address. */
+/* *pSum = the sum of the vector. With hint 1 it is added up in floats, except at level mx: that is faster and
+ * less exact, and may overflow where the sum doesn't. With any other it is added up in doubles. The last bits
+ * also depend on the level, on the vector's address and on how the caller's thread rounds floats. */
 VEK_API StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint);
 
 /* Raises elements below level to it (relOp 0) or lowers those above (relOp 4), in place; vekStsBadArgErr for
- * any other relOp. An element becomes level, too, when either is no number; at processor level mx it stays.
- */
+ * any other relOp. An element becomes level, too, when either is no number or both are zeros; at processor
+ * level mx it stays. */
 VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp);
 
 /* All functions on images return vekStsNullPtrErr for a null pointer, vekStsSizeErr for a region without
@@ -379,7 +382,7 @@ VEK_API StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep,
  * All of them go from 0 to 1 in 32f, from 0 to 255 in 8u and from -32768 to 32767 in 16s; a whole turn of the
  * hue goes from red over green and blue to red. Colours without saturation have the hue 0. Floats outside 0
  * to 1 are not clamped. Results may differ by one unit between processor levels, and between the last pixels
- * of a row and the others.
+ * of a row and the others, and follow the rounding mode of the caller's thread.
  *
  * The destination may be the source. Any steps are followed, 0 and negative ones too, rounded down to whole
  * elements. */
@@ -400,8 +403,8 @@ VEK_API StatusCode vekiHLSToRGB_32f_AC4R(const float* pSrc, int32_t srcStep, flo
 
 /* With four channels each of the first three has a threshold and a value of its own. Elements equal to the
  * threshold stay. At processor level mx a float that is no number counts as greater than all others, or as
- * less if its sign bit is set, and steps are rounded down to whole elements (for AC4 to 4 bytes, if the
- * addresses are multiples of 4). */
+ * less if its sign bit is set, -0 counts as less than 0, and steps are rounded down to whole elements (for
+ * AC4 to 4 bytes, if the addresses are multiples of 4). */
 
 /* Elements greater than the threshold become value, in place. Above level mx a float that is no number stays.
  */
@@ -478,9 +481,9 @@ VEK_API StatusCode vekiLUT_Linear_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDstStep,
 
 /* ---- Images: histogram, minimum and maximum, moments --------------------------------------------------- */
 
-/* pHist[k] = the number of pixels v with pLevels[k] <= v < pLevels[k+1], for k from 0 to nLevels - 2. The
- * levels come in any order and as any numbers; intervals may overlap. AC4 takes three arrays of counts, three
- * of levels and their three lengths, for a colour channel each.
+/* pHist[k] = the number of pixels v with pLevels[k] <= v < pLevels[k+1], modulo 2^32, for k from 0 to
+ * nLevels - 2. The levels come in any order and as any numbers; intervals may overlap. AC4 takes three arrays
+ * of counts, three of levels and their three lengths, for a colour channel each.
  *
  * Fewer than two levels return vekStsHistoNofLevelsErr. The 16u function returns vekStsMemAllocErr when there
  * is no memory for its counters, and sets the counts to 0. */
@@ -528,8 +531,8 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
  * of 16u and 16s as the caller's thread rounds floats, but halves of 16u may also go up. Steps are rounded
  * down to whole elements.
  *
- * The means of 32f come from running sums: an infinite, a huge or no number in the source spoils the results
- * behind and below it.
+ * The means of 32f come from running sums in the rounding mode of the caller's thread: an infinite, a huge or
+ * no number in the source spoils the results behind and below it.
  *
  * The destination must not overlap the source.
  *
@@ -580,9 +583,9 @@ VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, 
 
 /* Each pixel becomes a weighted sum of the pixels around it. Around its region the source must have further
  * pixels: one on every side for a 3x3 mask, two for a 5x5 one. Results for integers are exact, rounded to the
- * nearest and limited to the range of their type; those for floats may differ in their last bits from one
- * processor level to another. Steps of 16s and 32f are rounded down to whole elements at level mx. The
- * destination must not overlap the source.
+ * nearest and limited to the range of their type; those for floats follow the rounding mode of the caller's
+ * thread and may differ in their last bits from one processor level to another. Steps of 16s and 32f are
+ * rounded down to whole elements at level mx. The destination must not overlap the source.
  * vekStsMemAllocErr: memory is short, or a row has tens of millions of pixels. */
 
 /* mask is 33 (3x3 pixels) or 55 (5x5); anything else gives vekStsMaskSizeErr.
