@@ -8,6 +8,16 @@
 //                          [&](auto src, int x, int y, int c) {
 //                              return src(x, y, c) < thresholds[c] ? values[c] : src(x, y, c);
 //                          });
+//
+// The destination may have a size of its own, and a function may want a work buffer:
+//
+//     expectImage<uint8_t>({.dstSize = [](RegionSize src) { return RegionSize{2 * src.width, src.height}; }},
+//                          [](auto src, int srcStep, RegionSize srcSize, auto dst, int dstStep,
+//                             RegionSize dstSize) {
+//                              WorkBuffer buffer(bytesFor(dstSize), 5);
+//                              return enlarge(src, srcStep, srcSize, dst, dstStep, dstSize, buffer);
+//                          },
+//                          [](auto src, int x, int y, int c) { return src(x / 2, y, c); });
 #pragma once
 
 #include "core/dispatch.h"
@@ -116,10 +126,12 @@ struct Given {
     OddSteps oddSteps = OddSteps::followed;
     // The source is tried as destination too, unless types or layouts differ or there is a border.
     bool inPlace = true;
-    std::vector<RegionSize> sizes = {};            // none: many; a vector has one row, `{{length, 1}}`
+    std::vector<RegionSize> sizes = {}; // none: many; a vector has one row, `{{length, 1}}`
+    std::function<RegionSize(RegionSize src)> dstSize = {}; // none: the source's
     std::vector<S> values = {}, secondValues = {}; // the sources' elements, taken in turn; none: random
     StatusCode status = vekStsNoErr;
     bool (*same)(D got, D expected) = sameBits<D>; // or two NaNs
+    double error = 0; // that any value may have besides, in units of the largest that is expected
 };
 
 // Every value of an 8- or 16-bit type, and every pair of values of an 8-bit type, as vectors.
@@ -147,7 +159,8 @@ template <class T, class Call, class Model>
 void expectVector(Given<T> given, Call call, Model model,
                   std::source_location where = std::source_location::current());
 
-// call(src, srcStep, dst, dstStep, size) or, in place, call(srcDst, step, size)
+// call(src, srcStep, dst, dstStep, size) or, in place, call(srcDst, step, size), or with two sizes
+// call(src, srcStep, srcSize, dst, dstStep, dstSize)
 // model(src, x, y, c) gives an element; or model(src, dst) sets them all with `dst.set(x, y, c, value)`.
 template <class S, class D = S, class Call, class Model>
 void expectImage(Given<S, D> given, Call call, Model model,
@@ -178,6 +191,22 @@ struct AnyPointer {
     }
 };
 inline AnyPointer anySrc, anyDst;
+
+// The work buffer that a function wants from its caller, up to an unreadable page. A misalignment, its
+// address modulo 64, may leave up to 63 bytes before the page, where only writing is noticed. Made within the
+// call, one at a time.
+class WorkBuffer {
+public:
+    explicit WorkBuffer(int32_t bytes) : WorkBuffer(bytes, -bytes & 63) {}
+    WorkBuffer(int32_t bytes, int misalignment);
+    WorkBuffer(const WorkBuffer&) = delete;
+    ~WorkBuffer();
+
+    operator uint8_t*() const { return image.pixels; }
+
+private:
+    Image<uint8_t> image;
+};
 
 // In each line a status and the arguments that give it:
 //     expectErrors(veksCopy_8u, {{vekStsNullPtrErr, nullptr, anyDst, 1},
@@ -306,24 +335,23 @@ struct GuardedMemory {
     }
 };
 
-enum Buffer { source, secondSource, destination, bufferCount };
+enum Buffer { source, secondSource, destination, workBuffer, bufferCount };
 
 // What the running call was given, for messages.
 struct RunningCall {
     std::source_location where;
-    RegionSize size;
     struct {
         const char* pixels;
         int32_t step;
+        RegionSize size;
     } images[bufferCount];
 
     std::string describe(const void* touched = nullptr) const {
-        static const char* const names[] = {"source", "second source", "destination"};
+        static const char* const names[] = {"source", "second source", "destination", "work buffer"};
         std::ostringstream text;
-        text << "\n  size " << size.width << " x " << size.height;
         for (int i = 0; i < bufferCount; ++i) {
-            if (const char* pixels = images[i].pixels) {
-                text << "\n  " << names[i] << ": step " << images[i].step
+            if (const auto [pixels, step, size] = images[i]; pixels) {
+                text << "\n  " << names[i] << ": " << size.width << " x " << size.height << ", step " << step
                      << ", address % 64 = " << uintptr_t(pixels) % 64;
                 const ptrdiff_t distance = uintptr_t(touched) - uintptr_t(pixels);
                 if (std::abs(distance) < GuardedMemory::room) {
@@ -357,6 +385,8 @@ inline const GuardedMemory& guardedMemory(Buffer buffer) {
     return all[buffer];
 }
 
+constexpr uint8_t untouched = 0xA5; // what destinations and all surroundings hold
+
 struct Placement {
     bool atEnd;
     int offset, gap; // bytes between the unreadable page and the image, and between its rows
@@ -380,8 +410,8 @@ Image<T> place(Buffer buffer, RegionSize size, Layout layout, Border border, Odd
     char* pixels = first + border.top * distance + border.left * pixelSize;
     char* block = std::max(memory.begin, first - 64);
     const size_t blockSize = std::min(memory.end, first + bytes + 64) - block;
-    memset(block, 0xA5, blockSize);
-    runningCall.images[buffer] = {pixels, int32_t(step)};
+    memset(block, untouched, blockSize);
+    runningCall.images[buffer] = {pixels, int32_t(step), size};
     return {reinterpret_cast<T*>(pixels), int32_t(step), size, layout, distance, block, blockSize};
 }
 
@@ -403,8 +433,13 @@ void fill(const Image<T>& image, Border border, const std::vector<T>& values, si
 template <class T>
 using Sources = std::array<Image<T>, 2>; // few functions have a second one
 
+inline int failures() {
+    return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+}
+
 // Calls run(sources, placement of a destination, target) for every size and placement at every level, until
-// it returns what is wrong. The target is the buffer to write to, a source or the destination.
+// it returns what is wrong or an expectation fails. The target is the buffer to write to, a source or the
+// destination.
 template <class S, class D>
 void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>& targets,
                 std::source_location where,
@@ -427,14 +462,18 @@ void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>
             const bool large = int64_t(size.width) * size.height > 5000;
             for (size_t i = 0; i < (large ? 1 : std::size(placements) * targets.size()); ++i) {
                 const Placement* placement = placements[large ? 1 : i / targets.size()];
-                runningCall = {where, size, {}};
+                runningCall = {where, {}};
                 Sources<S> src = {};
                 for (int k = 0; k < sources; ++k) {
                     src[k] =
                         place<S>(Buffer(k), size, given.layout, given.border, given.oddSteps, placement[k]);
                     fill(src[k], given.border, *values[k], next[k]);
                 }
-                const std::string fault = run(src, placement[destination], targets[i % targets.size()]);
+                const int before = failures();
+                std::string fault = run(src, placement[destination], targets[i % targets.size()]);
+                if (fault.empty() && failures() > before) {
+                    fault = "The failure above happened with";
+                }
                 if (!fault.empty()) {
                     if (firstFault.empty()) {
                         firstFault = fault + runningCall.describe();
@@ -450,20 +489,35 @@ void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>
     }
 }
 
+template <class D>
+double largest(const Image<D>& image) {
+    double most = 0;
+    for (int y = 0; y < image.size.height; ++y) {
+        for (int x = 0; x < image.size.width; ++x) {
+            for (int c = 0; c < image.layout.used; ++c) {
+                const double value = std::abs(double(image(x, y, c)));
+                most = std::isfinite(value) ? std::max(most, value) : most;
+            }
+        }
+    }
+    return most;
+}
+
 // What is wrong with an image that a function wrote, or nothing.
 template <class D>
-std::string difference(const Image<D>& dst, bool (*same)(D, D)) {
+std::string difference(const Image<D>& dst, bool (*same)(D, D), double error) {
     const Image<D> expected = dst.moved(GuardedMemory::toExpected);
     if (memcmp(dst.block, expected.block, dst.blockSize) == 0) {
         return "";
     }
+    const double mostError = error * largest(expected);
     std::ostringstream text;
     text << std::setprecision(17);
     for (int y = 0; y < dst.size.height; ++y) {
         for (int x = 0; x < dst.size.width; ++x) {
             for (int c = 0; c < dst.layout.used; ++c) {
                 const D got = dst(x, y, c), wanted = expected(x, y, c);
-                if (!same(got, wanted)) {
+                if (!same(got, wanted) && !(std::abs(double(got) - double(wanted)) < mostError)) {
                     text << "At x = " << x << ", y = " << y << ", channel " << c << ": got " << +got
                          << ", expected " << +wanted;
                     return text.str();
@@ -490,8 +544,8 @@ void expectSame(const Given<S, D>& given, int sources, bool onlyInPlace, std::so
     if (!onlyInPlace) {
         targets.push_back(destination);
     }
-    const bool mayBeInPlace =
-        sameTypes && given.inPlace && given.layout == given.dstLayout && given.border == Border{};
+    const bool mayBeInPlace = sameTypes && given.inPlace && given.layout == given.dstLayout &&
+                              given.border == Border{} && !given.dstSize;
     for (int k = 0; k < sources && (onlyInPlace || mayBeInPlace); ++k) {
         targets.push_back(Buffer(k));
     }
@@ -500,7 +554,8 @@ void expectSame(const Given<S, D>& given, int sources, bool onlyInPlace, std::so
         [&](const Sources<S>& src, Placement placement, Buffer target) -> std::string {
             Image<D> dst = {};
             if (target == destination) {
-                dst = place<D>(destination, src[0].size, given.dstLayout, {}, given.oddSteps, placement);
+                const RegionSize size = given.dstSize ? given.dstSize(src[0].size) : src[0].size;
+                dst = place<D>(destination, size, given.dstLayout, {}, given.oddSteps, placement);
             } else if constexpr (sameTypes) {
                 dst = src[target];
             }
@@ -522,11 +577,24 @@ void expectSame(const Given<S, D>& given, int sources, bool onlyInPlace, std::so
                 }
             }
             model(readable, expected);
-            return difference(dst, given.same);
+            return difference(dst, given.same, given.error);
         });
 }
 
 } // namespace frame
+
+inline WorkBuffer::WorkBuffer(int32_t bytes, int misalignment)
+    : image(frame::place<uint8_t>(frame::workBuffer, {bytes, 1}, C1, {}, OddSteps::followed,
+                                  {true, -(bytes + misalignment) & 63, 0})) {}
+
+inline WorkBuffer::~WorkBuffer() {
+    for (ptrdiff_t i = image.block - image.at(0), end = i + image.blockSize; i < end; ++i) {
+        if ((i < 0 || i >= image.size.width) && uint8_t(*(image.at(0) + i)) != frame::untouched) {
+            ADD_FAILURE() << "Changed byte " << i << " of a work buffer of " << image.size.width;
+            return;
+        }
+    }
+}
 
 template <class T, class Call, class Model>
 void expectVector(Given<T> given, Call call, Model model, std::source_location where) {
@@ -564,11 +632,14 @@ void expectImage(Given<S, D> given, Call call, Model model, std::source_location
         given.sizes = imageSizes();
     }
     constexpr bool onlyInPlace = std::is_invocable_v<Call, D*, int32_t, RegionSize>;
+    constexpr bool twoSizes = std::is_invocable_v<Call, S*, int32_t, RegionSize, D*, int32_t, RegionSize>;
     frame::expectSame<S, D>(
         given, 1, onlyInPlace, where,
         [&](auto& src, auto& dst) {
             if constexpr (onlyInPlace) {
                 return call(dst.pixels, dst.step, dst.size);
+            } else if constexpr (twoSizes) {
+                return call(src[0].pixels, src[0].step, src[0].size, dst.pixels, dst.step, dst.size);
             } else {
                 return call(src[0].pixels, src[0].step, dst.pixels, dst.step, dst.size);
             }
@@ -593,14 +664,10 @@ void forEachImage(Given<T> given, Body body, std::source_location where) {
     if (given.sizes.empty()) {
         given.sizes = imageSizes();
     }
-    auto failures = [] {
-        return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
-    };
     frame::forEachRun<T, T>(given, 1, {frame::destination}, where,
                             [&](const frame::Sources<T>& src, frame::Placement, frame::Buffer) {
-                                const int before = failures();
                                 body(src[0]);
-                                return failures() > before ? "The failure above happened with" : "";
+                                return "";
                             });
 }
 

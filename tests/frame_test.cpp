@@ -58,12 +58,58 @@ TEST(Frame, keepsAlphaAndGaps) {
     }
 }
 
+// Doubles every pixel of a row by way of a work buffer, in which it may write too far.
+auto doubleWidths(int misalignment, int beyond) {
+    return [=](const uint8_t* src, int32_t srcStep, RegionSize srcSize, uint8_t* dst, int32_t dstStep,
+               RegionSize dstSize) {
+        WorkBuffer buffer(dstSize.width, misalignment);
+        EXPECT_EQ(uintptr_t(static_cast<uint8_t*>(buffer)) % 64, misalignment);
+        for (int y = 0; y < srcSize.height; ++y) {
+            for (int x = 0; x < dstSize.width + beyond; ++x) {
+                buffer[x] = src[y * srcStep + std::min(x, dstSize.width - 1) / 2];
+            }
+            memcpy(dst + y * dstStep, buffer, dstSize.width);
+        }
+        return vekStsNoErr;
+    };
+}
+
+RegionSize doubled(RegionSize src) {
+    return {2 * src.width, src.height};
+}
+
+TEST(Frame, givesDestinationsTheirOwnSizeAndWorkBuffers) {
+    auto model = [](auto src, int x, int y, int c) { return src(x / 2, y, c); };
+    for (int misalignment : {0, 5, 16, 63}) {
+        expectImage<uint8_t>({.dstSize = doubled}, doubleWidths(misalignment, 0), model);
+    }
+    const Given<uint8_t> one = {.sizes = {{32, 1}}, .dstSize = doubled};
+    EXPECT_DEATH(expectImage<uint8_t>(one, doubleWidths(0, 1), model),
+                 "level mx.*\n.*\n.*\n.*work buffer: 64 x 1.*touched at byte 64");
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "Changed byte 64 ",
+                        messageOf([&] { WorkBuffer(64, 1)[64] = 0; }));
+}
+
+TEST(Frame, boundsErrorsByTheLargestValue) {
+    auto addTo = [](float error) {
+        return [=](const float* src, float* dst, int32_t len) {
+            std::transform(src, src + len, dst, [=](float x) { return x + error; });
+            return vekStsNoErr;
+        };
+    };
+    const Given<float> given = {.sizes = {{3, 1}}, .values = {-1000, 1, 2}, .error = 1e-3};
+    auto unchanged = [](float x) { return x; };
+    expectVector(given, addTo(0.9f), unchanged);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "At x = 0",
+                        messageOf([&] { expectVector(given, addTo(1.1f), unchanged); }));
+}
+
 TEST(Frame, crashesWhereMoreIsRead) {
     auto readBefore = copyBut([](auto src, auto, int) { (void)*static_cast<volatile uint8_t*>(src - 1); });
     auto readBehind =
         copyBut([](auto src, auto, int len) { (void)*static_cast<volatile uint8_t*>(src + len); });
-    EXPECT_DEATH(expectVector<uint8_t>({}, readBefore, same), "level mx.*\n.*\n.*touched at byte -1");
-    EXPECT_DEATH(expectVector<uint8_t>({}, readBehind, same), "level mx.*\n.*\n.*touched at byte 1");
+    EXPECT_DEATH(expectVector<uint8_t>({}, readBefore, same), "level mx.*\n.*touched at byte -1");
+    EXPECT_DEATH(expectVector<uint8_t>({}, readBehind, same), "level mx.*\n.*touched at byte 1");
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 // Rows that a filter keeps while the results below still need them.
 #pragma once
 
-#include "core/level.h"
+#include "level/level.h"
 
 namespace zelto::LEVEL {
 

@@ -1,7 +1,7 @@
 // Regions of images: rows at byte distances that may be any number, counted in 64 bits.
 #pragma once
 
-#include "core/checks.h"
+#include "level/checks.h"
 #include "simd/element.h"
 #include "simd/vector.h"
 

@@ -1,4 +1,4 @@
-#include "core/checks.h"
+#include "level/checks.h"
 #include "simd/map.h"
 
 #include <limits>

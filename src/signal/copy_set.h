@@ -2,7 +2,7 @@
 // then a length below 1.
 #pragma once
 
-#include "core/checks.h"
+#include "level/checks.h"
 
 #include <cstring>
 

@@ -1,5 +1,5 @@
-#include "core/checks.h"
-#include "core/rounding.h"
+#include "level/checks.h"
+#include "level/rounding.h"
 #include "signal/scale.h"
 #include "simd/map.h"
 

@@ -1,4 +1,4 @@
-#include "core/rounding.h"
+#include "level/rounding.h"
 #include "signal/copy_set.h"
 #include "signal/scale.h"
 #include "simd/map.h"

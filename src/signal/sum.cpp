@@ -1,5 +1,5 @@
 // Sums are specified to the last bit, and with them the order of the additions.
-#include "core/checks.h"
+#include "level/checks.h"
 #include "simd/element.h"
 
 #include <algorithm>

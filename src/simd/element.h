@@ -1,7 +1,7 @@
 // Elements at any address: hosts pass odd addresses for 16- and 32-bit data, which a plain pointer forbids.
 #pragma once
 
-#include "core/level.h"
+#include "level/level.h"
 
 namespace zelto::LEVEL {
 

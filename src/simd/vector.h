@@ -5,7 +5,7 @@
 // A vector has 16 bytes. At e9 floats and plain bits have wider ones: AVX has no 256-bit integer arithmetic.
 #pragma once
 
-#include "core/level.h"
+#include "level/level.h"
 
 #include <cstddef>
 #include <immintrin.h>

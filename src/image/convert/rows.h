@@ -1,7 +1,7 @@
 // Rows of floats that become integers, for filters that add up in floats.
 #pragma once
 
-#include "core/level.h"
+#include "level/level.h"
 
 namespace zelto::LEVEL {
 

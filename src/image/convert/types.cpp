@@ -1,7 +1,7 @@
 #include "image/convert/rows.h"
 
-#include "core/rounding.h"
 #include "image/region.h"
+#include "level/rounding.h"
 #include "simd/map.h"
 
 #include <limits>

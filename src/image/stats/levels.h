@@ -2,7 +2,7 @@
 // in any order, and needn't be values that a pixel can have.
 #pragma once
 
-#include "core/checks.h"
+#include "level/checks.h"
 #include "simd/vector.h"
 
 namespace zelto::LEVEL {

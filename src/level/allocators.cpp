@@ -1,5 +1,5 @@
-#include "core/level.h"
 #include "core/memory.h"
+#include "level/level.h"
 
 namespace zelto::LEVEL {
 

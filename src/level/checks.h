@@ -5,7 +5,7 @@
 //     }
 #pragma once
 
-#include "core/level.h"
+#include "level/level.h"
 
 namespace zelto::LEVEL {
 

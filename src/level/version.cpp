@@ -1,5 +1,5 @@
-#include "core/level.h"
 #include "core/processor.h"
+#include "level/level.h"
 
 #define TEXT_OF(tag) #tag
 #define TEXT(tag) TEXT_OF(tag)

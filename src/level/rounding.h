@@ -1,7 +1,7 @@
 // The processor's rounding mode, which belongs to the caller's thread.
 #pragma once
 
-#include "core/level.h"
+#include "level/level.h"
 
 #include <immintrin.h>
 
