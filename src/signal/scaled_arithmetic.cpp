@@ -104,13 +104,12 @@ private:
         if constexpr (std::is_same_v<V, u8x16>) {
             // 256a * 256b / 2^16: from y8 on the compiler would widen a and b by an instruction that is
             // slower.
-            const __m128i x = __m128i(a), y = __m128i(b), zero = {};
-            return pack<V>(op(mulHigh(u16x8(_mm_unpacklo_epi8(zero, x)), u16x8(_mm_unpacklo_epi8(zero, y)))),
-                           op(mulHigh(u16x8(_mm_unpackhi_epi8(zero, x)), u16x8(_mm_unpackhi_epi8(zero, y)))));
+            const auto x = interleave(u8x16{}, a), y = interleave(u8x16{}, b);
+            return pack<V>(op(mulHigh(u16x8(x.low), u16x8(y.low))),
+                           op(mulHigh(u16x8(x.high), u16x8(y.high))));
         } else {
-            const __m128i low = __m128i(u16x8(a) * u16x8(b)), high = __m128i(mulHigh(a, b));
-            return pack<V>(op(i32x4(_mm_unpacklo_epi16(low, high))),
-                           op(i32x4(_mm_unpackhi_epi16(low, high))));
+            const auto products = interleave(V(u16x8(a) * u16x8(b)), V(mulHigh(a, b)));
+            return pack<V>(op(i32x4(products.low)), op(i32x4(products.high)));
         }
     }
 };

@@ -36,6 +36,7 @@ using f64x2 = Vector<double>;
 constexpr int widestVector = targetLevel >= levelE9 ? 32 : 16;
 constexpr int floatLanes = widestVector / sizeof(float);
 using FloatVector = Vector<float, floatLanes>;
+using IntVector = Vector<int32_t, floatLanes>; // as floats become
 
 template <class V>
 using LaneOf = std::remove_cvref_t<decltype(V()[0])>;
@@ -238,21 +239,94 @@ SHIFT(shiftRight, i32x4, _mm_sra_epi32)
 #endif
 }
 
+// ---- Across lanes ----
+
+// The 16 bytes that begin `bytes` bytes into low followed by high.
+template <int bytes, class V>
+[[gnu::always_inline]] inline V alignBytes(V low, V high) {
+    static_assert(bytes >= 0 && bytes <= 16);
+#ifdef __SSSE3__
+    return V(_mm_alignr_epi8(__m128i(high), __m128i(low), bytes));
+#else
+    return V(_mm_srli_si128(__m128i(low), bytes) | _mm_slli_si128(__m128i(high), 16 - bytes));
+#endif
+}
+
+// Byte i of the result is byte order[i] of v, or 0 where order[i] is negative.
+[[gnu::always_inline]] inline u8x16 shuffleBytes(u8x16 v, i8x16 order) {
+#ifdef __SSSE3__
+    return u8x16(_mm_shuffle_epi8(__m128i(v), __m128i(order)));
+#else
+    u8x16 result;
+    for (int i = 0; i < 16; ++i) {
+        result[i] = order[i] < 0 ? 0 : v[order[i] & 15];
+    }
+    return result;
+#endif
+}
+
+// Lanes in turn: a0 b0 a1 b1 ... in low, the others in high. AVX shuffles within 16 bytes only, so its wide
+// vectors are treated as two halves by this and by what follows.
+template <class V>
+struct Interleaved {
+    V low, high;
+};
+template <class V>
+[[gnu::always_inline]] inline Interleaved<V> interleave(V a, V b) {
+    constexpr int size = sizeof(LaneOf<V>);
+#ifdef __AVX__
+    if constexpr (sizeof(V) == 32) {
+        static_assert(size == 4);
+        return {V(_mm256_unpacklo_ps(__m256(a), __m256(b))), V(_mm256_unpackhi_ps(__m256(a), __m256(b)))};
+    } else
+#endif
+    {
+        const __m128i x = __m128i(a), y = __m128i(b);
+        if constexpr (size == 1) {
+            return {V(_mm_unpacklo_epi8(x, y)), V(_mm_unpackhi_epi8(x, y))};
+        } else if constexpr (size == 2) {
+            return {V(_mm_unpacklo_epi16(x, y)), V(_mm_unpackhi_epi16(x, y))};
+        } else if constexpr (size == 4) {
+            return {V(_mm_unpacklo_epi32(x, y)), V(_mm_unpackhi_epi32(x, y))};
+        } else {
+            return {V(_mm_unpacklo_epi64(x, y)), V(_mm_unpackhi_epi64(x, y))};
+        }
+    }
+}
+
+// The way back, for lanes of 32 bits.
+template <class V>
+struct Separated {
+    V even, odd;
+};
+[[gnu::always_inline]] inline Separated<FloatVector> separate(FloatVector low, FloatVector high) {
+#ifdef __AVX__
+    return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
+            __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
+#else
+    return {__builtin_shufflevector(low, high, 0, 2, 4, 6), __builtin_shufflevector(low, high, 1, 3, 5, 7)};
+#endif
+}
+
+// Rows of four lanes become columns and back.
+template <class V>
+[[gnu::always_inline]] inline void transpose(V (&v)[4]) {
+    const Interleaved<V> even = interleave(v[0], v[2]), odd = interleave(v[1], v[3]);
+    const Interleaved<V> upper = interleave(even.low, odd.low), lower = interleave(even.high, odd.high);
+    v[0] = upper.low;
+    v[1] = upper.high;
+    v[2] = lower.low;
+    v[3] = lower.high;
+}
+
 // ---- From one element type to another ----
 
 // The lower or upper half of the lanes, each twice as wide.
 template <class Wide, class Narrow>
 [[gnu::always_inline]] inline Wide widenHalf(Narrow v, bool upper) {
     static_assert(sizeof(LaneOf<Wide>) == 2 * sizeof(LaneOf<Narrow>));
-    using Lane = LaneOf<Narrow>;
-    const __m128i bits = __m128i(v), sign = std::is_signed_v<Lane> ? __m128i(v < 0) : __m128i{};
-    if constexpr (sizeof(Lane) == 1) {
-        return Wide(upper ? _mm_unpackhi_epi8(bits, sign) : _mm_unpacklo_epi8(bits, sign));
-    } else if constexpr (sizeof(Lane) == 2) {
-        return Wide(upper ? _mm_unpackhi_epi16(bits, sign) : _mm_unpacklo_epi16(bits, sign));
-    } else {
-        return Wide(upper ? _mm_unpackhi_epi32(bits, sign) : _mm_unpacklo_epi32(bits, sign));
-    }
+    const auto [low, high] = interleave(v, std::is_signed_v<LaneOf<Narrow>> ? Narrow(v < 0) : Narrow{});
+    return Wide(upper ? high : low);
 }
 
 template <class Wide, class Narrow>
@@ -404,36 +478,13 @@ template <class V, class T>
         const u32x4 bytes = {load<uint32_t>(p)};
 #ifdef __SSE4_1__
         return V(_mm_cvtepu8_epi32(__m128i(bytes)));
+#elif defined __SSSE3__
+        constexpr i8x16 apart = {0, -1, -1, -1, 1, -1, -1, -1, 2, -1, -1, -1, 3, -1, -1, -1};
+        return V(shuffleBytes(u8x16(bytes), apart));
 #else
         return widenLow<V>(widenLow<u16x8>(u8x16(bytes)));
 #endif
     }
-}
-
-// ---- Across lanes ----
-
-// The 16 bytes that begin `bytes` bytes into low followed by high.
-template <int bytes, class V>
-[[gnu::always_inline]] inline V alignBytes(V low, V high) {
-    static_assert(bytes >= 0 && bytes <= 16);
-#ifdef __SSSE3__
-    return V(_mm_alignr_epi8(__m128i(high), __m128i(low), bytes));
-#else
-    return V(_mm_srli_si128(__m128i(low), bytes) | _mm_slli_si128(__m128i(high), 16 - bytes));
-#endif
-}
-
-// Byte i of the result is byte order[i] of v, or 0 where order[i] is negative.
-[[gnu::always_inline]] inline u8x16 shuffleBytes(u8x16 v, i8x16 order) {
-#ifdef __SSSE3__
-    return u8x16(_mm_shuffle_epi8(__m128i(v), __m128i(order)));
-#else
-    u8x16 result;
-    for (int i = 0; i < 16; ++i) {
-        result[i] = order[i] < 0 ? 0 : v[order[i] & 15];
-    }
-    return result;
-#endif
 }
 
 } // namespace zelto::LEVEL

@@ -78,11 +78,11 @@ StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                    // Where bytes can't be shuffled, two neighbours a and b become the pairs aa, ab, bb and a
                    // last one that the next pixel replaces.
                    for (; targetLevel < levelU8 && i < n - 8; i += 8) {
-                       const __m128i bytes = _mm_cvtsi64_si128(load<int64_t>(src + i)),
-                                     same = _mm_unpacklo_epi8(bytes, bytes),
-                                     neighbours = _mm_unpacklo_epi16(bytes, bytes);
-                       const u64x2 low = u64x2(_mm_unpacklo_epi16(same, neighbours)),
-                                   high = u64x2(_mm_unpackhi_epi16(same, neighbours));
+                       const u8x16 bytes = u8x16(u64x2{load<uint64_t>(src + i)});
+                       const u16x8 same = u16x8(interleave(bytes, bytes).low),
+                                   neighbours = interleave(u16x8(bytes), u16x8(bytes)).low;
+                       const auto pixels = interleave(same, neighbours);
+                       const u64x2 low = u64x2(pixels.low), high = u64x2(pixels.high);
                        store(dst + i, low[0]);
                        store(dst + i + 2, low[1]);
                        store(dst + i + 4, high[0]);

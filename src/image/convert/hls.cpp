@@ -3,8 +3,6 @@
 
 namespace zelto::LEVEL {
 
-using IntVector = Vector<int32_t, floatLanes>;
-
 // As many pixels as a vector has lanes. The values of integer types count from the least one up.
 struct Channels {
     FloatVector first, second, third;
@@ -21,30 +19,6 @@ constexpr float full = isFloat<T>       ? 1
 
 // ---- Pixels in memory ----
 
-struct Pair {
-    FloatVector a, b;
-};
-
-// From the lanes a0 b0 a1 b1 ... to a0 a1 ... and b0 b1 ..., and back. AVX shuffles within 16 bytes only, so
-// in between its lanes stand in another order.
-[[gnu::always_inline]] static inline Pair unzip(FloatVector low, FloatVector high) {
-#ifdef __AVX__
-    return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
-            __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
-#else
-    return {__builtin_shufflevector(low, high, 0, 2, 4, 6), __builtin_shufflevector(low, high, 1, 3, 5, 7)};
-#endif
-}
-
-[[gnu::always_inline]] static inline Pair zip(FloatVector a, FloatVector b) {
-#ifdef __AVX__
-    return {__builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13),
-            __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15)};
-#else
-    return {__builtin_shufflevector(a, b, 0, 4, 1, 5), __builtin_shufflevector(a, b, 2, 6, 3, 7)};
-#endif
-}
-
 // Upper bits become floats where they are and are divided then: AVX can't shift its wide vectors.
 [[gnu::always_inline]] static inline Channels loadPixels(const uint8_t* p) {
     const IntVector bits = load<IntVector>(p);
@@ -52,16 +26,16 @@ struct Pair {
 }
 
 [[gnu::always_inline]] static inline Channels loadPixels(const int16_t* p) {
-    const auto [ab, c] = unzip(load<FloatVector>(p), load<FloatVector>(p + 2 * floatLanes));
+    const auto [ab, c] = separate(load<FloatVector>(p), load<FloatVector>(p + 2 * floatLanes));
     const IntVector a = IntVector(ab) ^ 0x8000, b = IntVector(ab) & 0xFFFF0000;
     return {toFloat(a & 0xFFFF), toFloat(b) / 0x10000 + 0x8000, toFloat((IntVector(c) ^ 0x8000) & 0xFFFF)};
 }
 
 [[gnu::always_inline]] static inline Channels loadPixels(const float* p) {
-    const Pair low = unzip(load<FloatVector>(p), load<FloatVector>(p + floatLanes)),
-               high = unzip(load<FloatVector>(p + 2 * floatLanes), load<FloatVector>(p + 3 * floatLanes));
-    const Pair ac = unzip(low.a, high.a);
-    return {ac.a, unzip(low.b, high.b).a, ac.b};
+    const auto low = separate(load<FloatVector>(p), load<FloatVector>(p + floatLanes)),
+               high = separate(load<FloatVector>(p + 2 * floatLanes), load<FloatVector>(p + 3 * floatLanes));
+    const auto [first, third] = separate(low.even, high.even);
+    return {first, separate(low.odd, high.odd).even, third};
 }
 
 enum Rounding { halfUp, nearlyHalfUp, down, callersMode };
@@ -85,19 +59,18 @@ template <Rounding rounding>
 [[gnu::always_inline]] static inline void storePixels(int16_t* p, Channels v) {
     const IntVector ab = toInteger<rounding>(v.first) | toInteger<rounding>(v.second) << 16,
                     c = toInteger<rounding>(v.third);
-    const Pair pixels = zip(FloatVector(ab ^ 0x80008000), FloatVector(c ^ 0x8000));
-    store(p, pixels.a);
-    store(p + 2 * floatLanes, pixels.b);
+    const auto pixels = interleave(ab ^ 0x80008000, c ^ 0x8000);
+    store(p, pixels.low);
+    store(p + 2 * floatLanes, pixels.high);
 }
 
 template <Rounding>
 [[gnu::always_inline]] static inline void storePixels(float* p, Channels v) {
-    const Pair ac = zip(v.first, v.third), b = zip(v.second, v.second);
-    const Pair low = zip(ac.a, b.a), high = zip(ac.b, b.b);
-    store(p, low.a);
-    store(p + floatLanes, low.b);
-    store(p + 2 * floatLanes, high.a);
-    store(p + 3 * floatLanes, high.b);
+    FloatVector pixels[4] = {v.first, v.second, v.third, v.second};
+    transpose(pixels);
+    for (int i = 0; i < 4; ++i) {
+        store(p + i * floatLanes, pixels[i]);
+    }
 }
 
 // Copies everything but alpha.

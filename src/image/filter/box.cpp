@@ -36,8 +36,9 @@ template <class Wide, class V>
     } else if constexpr (std::is_same_v<V, i16x8>) {
         // Takes half of the steps that extending the signs would.
         const i16x8 signs = {1, -1, 1, -1, 1, -1, 1, -1};
-        differences[0] = Wide(mulAddPairs(i16x8(_mm_unpacklo_epi16(__m128i(a), __m128i(b))), signs));
-        differences[1] = Wide(mulAddPairs(i16x8(_mm_unpackhi_epi16(__m128i(a), __m128i(b))), signs));
+        const auto [low, high] = interleave(a, b);
+        differences[0] = Wide(mulAddPairs(low, signs));
+        differences[1] = Wide(mulAddPairs(high, signs));
     } else {
         differences[0] = widenLow<Wide>(a) - widenLow<Wide>(b);
         differences[1] = widenHigh<Wide>(a) - widenHigh<Wide>(b);
@@ -96,15 +97,14 @@ static void moveColumns(Sum* sums, const T* entering, const std::type_identity_t
         mapFrom<Sums>(add, sums, len, entering, sums);
         return;
     }
-    auto move = [](const T* in, const T* out, const Sum* sum) {
+    auto loadHalf = [](const T* p) { return Vector<T>(u64x2{load<uint64_t>(p)}); };
+    auto move = [=](const T* in, const T* out, const Sum* sum) {
         if constexpr (sizeof(Sum) == 2 && targetLevel >= levelU8) {
-            const __m128i pairs =
-                _mm_unpacklo_epi8(__m128i(u64x2{load<uint64_t>(in)}), __m128i(u64x2{load<uint64_t>(out)}));
-            return load<Sums>(sum) + Sums(mulAddPairs(u8x16(pairs), i8x16(broadcast<i16x8>(-255))));
+            const u8x16 pairs = interleave(loadHalf(in), loadHalf(out)).low;
+            return load<Sums>(sum) + Sums(mulAddPairs(pairs, i8x16(broadcast<i16x8>(-255))));
         } else if constexpr (std::is_same_v<T, int16_t>) {
-            const __m128i pairs =
-                _mm_unpacklo_epi16(__m128i(u64x2{load<uint64_t>(in)}), __m128i(u64x2{load<uint64_t>(out)}));
-            return load<Sums>(sum) + Sums(mulAddPairs(i16x8(pairs), i16x8(broadcast<i32x4>(-65535))));
+            const i16x8 pairs = interleave(loadHalf(in), loadHalf(out)).low;
+            return load<Sums>(sum) + Sums(mulAddPairs(pairs, i16x8(broadcast<i32x4>(-65535))));
         } else {
             return load<Sums>(sum) + (loadWidened<Sums>(in) - loadWidened<Sums>(out));
         }
@@ -334,18 +334,6 @@ static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float recip
     return boxFilterDriver<int64_t, layout>(region, firstWindow<int64_t>, [=](int64_t sum, int64_t x) {
         return pack<Vector<T>>(meansOfFour(f32x4{float(sum)}, x), i32x4{})[0];
     });
-}
-
-// Rows become columns and back.
-[[gnu::always_inline]] static inline void transpose(f32x4 (&v)[4]) {
-    const f32x4 a = __builtin_shufflevector(v[0], v[1], 0, 4, 1, 5),
-                b = __builtin_shufflevector(v[2], v[3], 0, 4, 1, 5),
-                c = __builtin_shufflevector(v[0], v[1], 2, 6, 3, 7),
-                d = __builtin_shufflevector(v[2], v[3], 2, 6, 3, 7);
-    v[0] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
-    v[1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
-    v[2] = __builtin_shufflevector(c, d, 0, 1, 4, 5);
-    v[3] = __builtin_shufflevector(c, d, 2, 3, 6, 7);
 }
 
 // As above, but a vector holds the sums of a column for four rows, and two vectors slide side by side.

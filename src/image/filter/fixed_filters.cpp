@@ -45,15 +45,13 @@ template <class V>
 template <int weight = 1, class V>
 [[gnu::always_inline]] static inline Sums<V> sum(V a, V b) {
     using Lanes = typename Sums<V>::Lanes;
-    const __m128i x = __m128i(a), y = __m128i(b);
+    const auto [low, high] = interleave(a, b);
     if constexpr (sizeof(LaneOf<V>) == 1) {
         const i8x16 weights = i8x16(broadcast<i16x8>(weight * 256 + 1));
-        return {Lanes(mulAddPairs(u8x16(_mm_unpacklo_epi8(x, y)), weights)),
-                Lanes(mulAddPairs(u8x16(_mm_unpackhi_epi8(x, y)), weights))};
+        return {Lanes(mulAddPairs(low, weights)), Lanes(mulAddPairs(high, weights))};
     } else {
         const i16x8 weights = i16x8(broadcast<i32x4>(weight * 65536 + 1));
-        return {Lanes(mulAddPairs(i16x8(_mm_unpacklo_epi16(x, y)), weights)),
-                Lanes(mulAddPairs(i16x8(_mm_unpackhi_epi16(x, y)), weights))};
+        return {Lanes(mulAddPairs(low, weights)), Lanes(mulAddPairs(high, weights))};
     }
 }
 
