@@ -93,7 +93,12 @@ TEST(Frame, givesDestinationsTheirOwnSizeAndWorkBuffers) {
 TEST(Frame, boundsErrorsByTheLargestValue) {
     auto addTo = [](float error) {
         return [=](const float* src, float* dst, int32_t len) {
-            std::transform(src, src + len, dst, [=](float x) { return x + error; });
+            for (int32_t i = 0; i < len; ++i) {
+                float x;
+                memcpy(&x, src + i, sizeof(x)); // at any address
+                x += error;
+                memcpy(dst + i, &x, sizeof(x));
+            }
             return vekStsNoErr;
         };
     };
