@@ -62,6 +62,11 @@ struct Region {
     [[gnu::always_inline]] const S* srcRow(int64_t y) const { return rowAt(src, srcStep, y); }
     [[gnu::always_inline]] D* dstRow(int64_t y) const { return rowAt(dst, dstStep, y); }
 
+    // What is left from row y on.
+    [[gnu::always_inline]] Region fromRow(int64_t y) const {
+        return {srcRow(y), srcStep, dstRow(y), dstStep, width, height - y};
+    }
+
     // Calls strip(region) for parts of at most `most` elements a row, so that what is kept of a row stays in
     // the cache.
     template <class Strip>

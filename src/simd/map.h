@@ -66,10 +66,18 @@ template <int bytes = 16, class T, class Op, class... Sources>
 }
 
 // What a loop over vectors hands its body to reach memory with: all lanes, or the first ones where there are
-// no more. What few elements need isn't worth being inlined everywhere.
+// no more. Elements narrower than the lanes are widened. What few elements need isn't worth being inlined
+// everywhere.
 template <class V>
 struct AllLanes {
-    [[gnu::always_inline]] static V load(const void* p) { return zelto::LEVEL::load<V>(p); }
+    template <class T>
+    [[gnu::always_inline]] static V load(const T* p) {
+        if constexpr (sizeof(T) < sizeof(LaneOf<V>)) {
+            return loadWidened<V>(p);
+        } else {
+            return zelto::LEVEL::load<V>(p);
+        }
+    }
     [[gnu::always_inline]] static void store(void* p, V v) { zelto::LEVEL::store(p, v); }
 };
 
@@ -77,7 +85,14 @@ template <class V>
 struct FirstLanes {
     int count;
 
-    [[gnu::always_inline]] V load(const void* p) const { return loadPart<V>(p, count); }
+    template <class T>
+    [[gnu::always_inline]] V load(const T* p) const {
+        if constexpr (sizeof(T) < sizeof(LaneOf<V>)) {
+            return loadWidened<V>(Part<T, lanesOf<V>>(p, count).elements());
+        } else {
+            return loadPart<V>(p, count);
+        }
+    }
     [[gnu::always_inline]] void store(void* p, V v) const { storePart(p, v, count); }
 };
 

@@ -1,26 +1,16 @@
 #include "core/memory.h"
-#include "image/region.h"
+#include "image/filter/width_limits.h"
 #include "simd/map.h"
 
 #include <algorithm>
 
 namespace zelto::LEVEL {
 
-// What a call works on. The window of pixel (x, y) of dst begins at pixel (x, y) of src.
+// Sums count what elements have above this, so that none is negative.
 template <class T>
-struct BoxRegion {
-    const T* src;
-    int64_t srcStep;
-    T* dst;
-    int64_t dstStep;
-    int64_t width, height, maskWidth, maskHeight;
+constexpr int32_t smallest = std::is_same_v<T, int16_t> ? -32768 : 0;
 
-    // Sums count what elements have above this, so that none is negative.
-    static constexpr int32_t smallest = std::is_same_v<T, int16_t> ? -32768 : 0;
-
-    const T* srcRow(int64_t y) const { return rowAt(src, srcStep, y); }
-    T* dstRow(int64_t y) const { return rowAt(dst, dstStep, y); }
-};
+// In what follows the window of pixel (x, y) of a region's destination begins at pixel (x, y) of its source.
 
 // ---- Sums of 16 or 32 bits, in vectors -------------------------------------------------------------------
 
@@ -77,8 +67,7 @@ static void moveTotals(Sum* totals, const T* entering, const std::type_identity_
     forEachVector<Elements>(len, [&] [[gnu::always_inline]] (int64_t i, auto lanes) {
         Sums differences[step / sumLanes];
         subtract(lanes.load(entering + i),
-                 leaving ? lanes.load(leaving + i) : broadcast<Elements>(BoxRegion<T>::smallest),
-                 differences);
+                 leaving ? lanes.load(leaving + i) : broadcast<Elements>(smallest<T>), differences);
         for (int k = 0; k < step / sumLanes; ++k) {
             Sum* to = totals + i + k * sumLanes;
             store(to, load<Sums>(to) + runningTotal<layout>(differences[k], before));
@@ -92,7 +81,7 @@ static void moveColumns(Sum* sums, const T* entering, const std::type_identity_t
     using Sums = Vector<Sum>;
     if (!leaving) {
         auto add = [](const T* in, const Sum* sum) {
-            return load<Sums>(sum) + (loadWidened<Sums>(in) - broadcast<Sums>(BoxRegion<T>::smallest));
+            return load<Sums>(sum) + (loadWidened<Sums>(in) - broadcast<Sums>(smallest<T>));
         };
         mapFrom<Sums>(add, sums, len, entering, sums);
         return;
@@ -116,13 +105,13 @@ static void moveColumns(Sum* sums, const T* entering, const std::type_identity_t
 // running totals along the row, so that the sum of a window of any width is the difference of two. Totals may
 // wrap around, sums must fit. mean(sums, i) gives a row's elements from i on.
 template <int narrow, class Sum, Layout layout, class T, class Mean>
-static StatusCode sumColumns(const BoxRegion<T>& region, Mean mean) {
+static StatusCode sumColumns(const Region<T>& region, RegionSize mask, Mean mean) {
     using Elements = Vector<T>;
     using Sums = Vector<Sum>;
     constexpr int sumLanes = lanesOf<Sums>, step = lanesOf<Elements>;
-    constexpr int64_t stripWidth = 8192 / layout.channels; // the totals stay in the first cache
-    const int64_t maskLen = region.maskWidth * layout.channels;
-    const int64_t room = std::min(region.width, stripWidth) * layout.channels + maskLen + 2 * step;
+    constexpr int64_t stripLen = 8192 / layout.channels * layout.channels; // totals stay in the first cache
+    const int64_t maskLen = int64_t(mask.width) * layout.channels;
+    const int64_t room = std::min(region.width, stripLen) + maskLen + 2 * step;
     const Scratch<Sum> memory(room);
     if (!memory) {
         return vekStsMemAllocErr;
@@ -130,25 +119,20 @@ static StatusCode sumColumns(const BoxRegion<T>& region, Mean mean) {
     Sum* const totals = memory.data() + step; // behind zeros
     constexpr auto move = narrow ? moveColumns<Sum, T> : moveTotals<layout, Sum, T>;
 
-    for (int64_t left = 0; left < region.width; left += stripWidth) {
-        BoxRegion<T> strip = region;
-        strip.src += left * layout.channels;
-        strip.dst += left * layout.channels;
-        const int64_t len = std::min(region.width - left, stripWidth) * layout.channels;
-        const int64_t totalsLen = len + maskLen - layout.channels;
-
+    region.inStrips(stripLen, [&](const Region<T>& strip) {
+        const int64_t left = strip.dst - region.dst, totalsLen = strip.width + maskLen - layout.channels;
         std::fill_n(memory.data(), room, 0);
-        for (int64_t y = 0; y < region.maskHeight; ++y) {
+        for (int64_t y = 0; y < mask.height; ++y) {
             move(totals, strip.srcRow(y), nullptr, totalsLen);
         }
-        for (int64_t y = 0; y < region.height; ++y) {
+        for (int64_t y = 0; y < strip.height; ++y) {
             if (y > 0) {
-                move(totals, strip.srcRow(y - 1 + region.maskHeight), strip.srcRow(y - 1), totalsLen);
+                move(totals, strip.srcRow(y - 1 + mask.height), strip.srcRow(y - 1), totalsLen);
             }
             T* dst = strip.dstRow(y);
             // What the next row needs is on its way while this one is worked on. There may be no such row.
-            const T *nextIn = strip.srcRow(y + region.maskHeight), *nextOut = strip.dstRow(y + 1);
-            forEachVector<Elements>(len, [&] [[gnu::always_inline]] (int64_t i, auto lanes) {
+            const T *nextIn = strip.srcRow(y + mask.height), *nextOut = strip.dstRow(y + 1);
+            forEachVector<Elements>(strip.width, [&] [[gnu::always_inline]] (int64_t i, auto lanes) {
                 __builtin_prefetch(nextIn + i);
                 __builtin_prefetch(nextOut + i);
                 Sums sums[step / sumLanes];
@@ -170,19 +154,19 @@ static StatusCode sumColumns(const BoxRegion<T>& region, Mean mean) {
                 lanes.store(dst + i, means);
             });
         }
-    }
+    });
     return vekStsNoErr;
 }
 
 template <class Sum, Layout layout, class T, class Mean>
-static StatusCode boxIntegerDriver(const BoxRegion<T>& region, Mean mean) {
-    if (region.maskWidth == 3) {
-        return sumColumns<3, Sum, layout>(region, mean);
+static StatusCode boxIntegerDriver(const Region<T>& region, RegionSize mask, Mean mean) {
+    if (mask.width == 3) {
+        return sumColumns<3, Sum, layout>(region, mask, mean);
     }
-    if ((sizeof(T) == 1 || layout.channels == 1) && region.maskWidth == 5) {
-        return sumColumns<5, Sum, layout>(region, mean);
+    if ((sizeof(T) == 1 || layout.channels == 1) && mask.width == 5) {
+        return sumColumns<5, Sum, layout>(region, mask, mean);
     }
-    return sumColumns<0, Sum, layout>(region, mean);
+    return sumColumns<0, Sum, layout>(region, mask, mean);
 }
 
 // ---- Sums of any size, in a given order ------------------------------------------------------------------
@@ -217,9 +201,10 @@ static Sum firstWindow(const Sum* sums, int64_t count) {
 // Keeps the sum of each column and slides the window along them. Each step waits for the one before, so four
 // rows go side by side. mean(sum, x) gives the element of column x.
 template <class Sum, Layout layout, class T, class First, class Mean>
-static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean mean) {
+static StatusCode boxFilterDriver(const Region<T>& region, RegionSize mask, First first, Mean mean) {
     constexpr int together = 4;
-    const int64_t columns = region.width + region.maskWidth - 1, room = columns + 1;
+    const int64_t width = region.width / layout.channels, columns = width + mask.width - 1,
+                  room = columns + 1;
     const Scratch<Sum> memory[together] = {Scratch<Sum>(room), Scratch<Sum>(room), Scratch<Sum>(room),
                                            Scratch<Sum>(room)};
     for (auto& sums : memory) {
@@ -231,8 +216,8 @@ static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean 
 
     for (int channel = 0; channel < std::min(layout.channels, 3); ++channel) {
         Sum* latest = memory[0].data();
-        std::fill_n(latest, columns, Sum(-region.smallest * region.maskHeight));
-        for (int64_t y = 0; y < region.maskHeight; ++y) {
+        std::fill_n(latest, columns, Sum(-smallest<T> * int64_t(mask.height)));
+        for (int64_t y = 0; y < mask.height; ++y) {
             const auto* row = elements(region.srcRow(y) + channel);
             for (int64_t x = 0; x < columns; ++x) {
                 latest[x] += row[x * layout.channels];
@@ -246,7 +231,7 @@ static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean 
                 const int64_t row = std::min(y + k, region.height - 1); // the last may come several times
                 if (row > 0 && row == y + k) {
                     const auto* leaving = elements(region.srcRow(row - 1) + channel);
-                    const auto* entering = elements(region.srcRow(row - 1 + region.maskHeight) + channel);
+                    const auto* entering = elements(region.srcRow(row - 1 + mask.height) + channel);
                     Sum* next = memory[k].data();
 #pragma GCC ivdep
                     for (int64_t x = 0; x < columns; ++x) {
@@ -256,13 +241,13 @@ static StatusCode boxFilterDriver(const BoxRegion<T>& region, First first, Mean 
                     latest = next;
                 }
                 sums[k] = latest;
-                window[k] = first(latest, region.maskWidth);
+                window[k] = first(latest, mask.width);
                 dst[k] = elements(region.dstRow(row) + channel);
             }
-            for (int64_t x = 0; x < region.width; ++x) {
+            for (int64_t x = 0; x < width; ++x) {
                 for (int k = 0; k < together; ++k) {
                     dst[k][x * layout.channels] = mean(window[k], x);
-                    window[k] = (window[k] + sums[k][x + region.maskWidth]) - sums[k][x];
+                    window[k] = (window[k] + sums[k][x + mask.width]) - sums[k][x];
                 }
             }
         }
@@ -287,22 +272,22 @@ static FixedReciprocal boxFixedReciprocal(float reciprocal) {
 }
 
 template <Layout layout>
-static StatusCode boxMeans(const BoxRegion<uint8_t>& region, int64_t area, float reciprocal) {
+static StatusCode boxMeans(const Region<uint8_t>& region, RegionSize mask, int64_t area, float reciprocal) {
     if (area > 8100) {
         auto mean = [=](float sum, int64_t) { return uint8_t(int32_t(sum * reciprocal + 9e-6f)); };
         return layout.channels == 1
-                   ? boxFilterDriver<float, layout>(region, firstWindow<float, 8, true>, mean)
-                   : boxFilterDriver<float, layout>(region, firstWindow<float>, mean);
+                   ? boxFilterDriver<float, layout>(region, mask, firstWindow<float, 8, true>, mean)
+                   : boxFilterDriver<float, layout>(region, mask, firstWindow<float>, mean);
     }
     const auto [multiplier, shift] = boxFixedReciprocal(reciprocal);
     if (area > 1 && area <= 257) { // sums fit 16 bits
         const u16x8 eightfold = broadcast<u16x8>(8 * multiplier);
-        return boxIntegerDriver<uint16_t, layout>(region, [=](const u16x8* sums, int64_t) {
+        return boxIntegerDriver<uint16_t, layout>(region, mask, [=](const u16x8* sums, int64_t) {
             auto means = [=](u16x8 v) { return i16x8(mulHigh(v, eightfold) >> (shift - 13)); };
             return pack<u8x16>(means(sums[0]), means(sums[1]));
         });
     }
-    return boxIntegerDriver<uint32_t, layout>(region, [=](const u32x4* sums, int64_t) {
+    return boxIntegerDriver<uint32_t, layout>(region, mask, [=](const u32x4* sums, int64_t) {
         auto means = [=](u32x4 a, u32x4 b) {
             return pack<i16x8>(i32x4(a * multiplier >> shift), i32x4(b * multiplier >> shift));
         };
@@ -311,7 +296,7 @@ static StatusCode boxMeans(const BoxRegion<uint8_t>& region, int64_t area, float
 }
 
 template <Layout layout, class T>
-static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float reciprocal) {
+static StatusCode boxMeans(const Region<T>& region, RegionSize mask, int64_t area, float reciprocal) {
     // From this column on halves, and what is nearly one, go up. Before it the caller's rounding mode
     // decides.
     const int64_t halvesUp = std::is_signed_v<T>      ? INT64_MAX
@@ -320,29 +305,29 @@ static StatusCode boxMeans(const BoxRegion<T>& region, int64_t area, float recip
     auto meansOfFour = [=](f32x4 sums, int64_t x) {
         const f32x4 means = sums * reciprocal;
         if (x < halvesUp) {
-            return roundToInt(means) + region.smallest;
+            return roundToInt(means) + smallest<T>;
         }
         const i32x4 whole = truncateToInt(means);
         return means - toFloat(whole) >= 0.4999999f ? whole + 1 : whole;
     };
     if (area <= 32768) {
-        return boxIntegerDriver<uint32_t, layout>(region, [=](const u32x4* sums, int64_t x) {
+        return boxIntegerDriver<uint32_t, layout>(region, mask, [=](const u32x4* sums, int64_t x) {
             return pack<Vector<T>>(meansOfFour(toFloat(i32x4(sums[0])), x),
                                    meansOfFour(toFloat(i32x4(sums[1])), x + 4));
         });
     }
-    return boxFilterDriver<int64_t, layout>(region, firstWindow<int64_t>, [=](int64_t sum, int64_t x) {
+    return boxFilterDriver<int64_t, layout>(region, mask, firstWindow<int64_t>, [=](int64_t sum, int64_t x) {
         return pack<Vector<T>>(meansOfFour(f32x4{float(sum)}, x), i32x4{})[0];
     });
 }
 
 // As above, but a vector holds the sums of a column for four rows, and two vectors slide side by side.
 template <Layout layout>
-static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float reciprocal) {
+static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t, float reciprocal) {
     constexpr int block = targetLevel == levelE9 ? 16 : 8;
-    const int64_t columns = region.width + region.maskWidth - 1, room = columns + 8;
+    const int64_t columns = region.width + mask.width - 1, room = columns + 8;
     if (room > INT32_MAX / int64_t(sizeof(f32x4))) { // more than a block of memory holds
-        return boxFilterDriver<float, layout>(region, firstWindow<float, block, targetLevel == levelMx>,
+        return boxFilterDriver<float, layout>(region, mask, firstWindow<float, block, targetLevel == levelMx>,
                                               [=](float sum, int64_t) { return sum * reciprocal; });
     }
     const Scratch<float> latest(room);
@@ -354,7 +339,7 @@ static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float recipr
     for (auto& half : sums) {
         std::fill_n(half.data() + columns, 8, f32x4{});
     }
-    for (int64_t y = 0; y < region.maskHeight; ++y) {
+    for (int64_t y = 0; y < mask.height; ++y) {
         const auto* row = elements(region.srcRow(y));
         for (int64_t x = 0; x < columns; ++x) {
             latest[x] += row[x];
@@ -368,7 +353,7 @@ static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float recipr
                 const int64_t row = y + 4 * half + k;
                 const bool moves = 0 < row && row < region.height;
                 leaving[k] = moves ? region.srcRow(row - 1) : nullptr;
-                entering[k] = region.srcRow(row - 1 + region.maskHeight);
+                entering[k] = region.srcRow(row - 1 + mask.height);
             }
             forEachVector<f32x4>(columns, [&] [[gnu::always_inline]] (int64_t x, auto lanes) {
                 f32x4 rows[4], sum = load<f32x4>(latest.data() + x);
@@ -384,16 +369,14 @@ static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float recipr
                     sums[half][x + k] = rows[k];
                 }
             });
-            windows[half] =
-                firstWindow<f32x4, block, targetLevel == levelMx>(sums[half].data(), region.maskWidth);
+            windows[half] = firstWindow<f32x4, block, targetLevel == levelMx>(sums[half].data(), mask.width);
         }
         forEachVector<f32x4>(region.width, [&] [[gnu::always_inline]] (int64_t x, auto lanes) {
             f32x4 means[2][4];
             for (int k = 0; k < 4; ++k) {
                 for (int half = 0; half < 2; ++half) {
                     means[half][k] = windows[half] * reciprocal;
-                    windows[half] =
-                        (windows[half] + sums[half][x + k + region.maskWidth]) - sums[half][x + k];
+                    windows[half] = (windows[half] + sums[half][x + k + mask.width]) - sums[half][x + k];
                 }
             }
             for (int half = 0; half < 2; ++half) {
@@ -407,42 +390,20 @@ static StatusCode boxMeans(const BoxRegion<float>& region, int64_t, float recipr
     return vekStsNoErr;
 }
 
-// The sums of a row's columns must fit one block of memory, also where this code needs less.
-template <Layout layout, class T>
-static StatusCode widthError(const BoxRegion<T>& region, int64_t area) {
-    constexpr bool is8u = sizeof(T) == 1, is32f = sizeof(T) == 4;
-    if (is8u && targetLevel != levelMx && region.maskWidth == 3 && region.maskHeight == 3) {
-        return vekStsNoErr;
-    }
-    const bool floats = is32f || std::is_same_v<T, uint16_t> || (is8u && area > 8100);
-    const int sumsOfColumn = layout.channels == 1 ? 1 : floats || targetLevel == levelMx ? 3 : 4;
-    const int64_t bytes = 4 * sumsOfColumn * (region.width + region.maskWidth + (is32f ? 1 : 2));
-    const int64_t blockSize = floats ? bytes : (bytes + 15) & -16;
-    return errorIf(blockSize > INT32_MAX, vekStsMemAllocErr);
-}
-
 template <Layout layout, class T>
 static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
                             RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: stepError(srcStep, dstStep) ?: sizeError(roiSize)
-                               ?: windowError(maskSize, anchor)) {
+                               ?: windowError(maskSize, anchor) ?: boxWidthLimitError<T, layout>(roiSize.width, maskSize)) {
         return error;
     }
     srcStep = wholeElements<T>(srcStep);
     dstStep = wholeElements<T>(dstStep);
-    const BoxRegion<T> region = {windowStart<layout>(pSrc, srcStep, anchor),
-                                 srcStep,
-                                 pDst,
-                                 dstStep,
-                                 roiSize.width,
-                                 roiSize.height,
-                                 maskSize.width,
-                                 maskSize.height};
-    const int64_t area = region.maskWidth * region.maskHeight;
-    if (StatusCode error = widthError<layout>(region, area)) {
-        return error;
-    }
-    return boxMeans<layout>(region, area, 1.0f / float(area));
+    const int64_t width = int64_t(roiSize.width) * layout.channels;
+    const Region<T> region = {
+        windowStart<layout>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, width, roiSize.height};
+    const int64_t area = int64_t(maskSize.width) * maskSize.height;
+    return boxMeans<layout>(region, maskSize, area, 1.0f / float(area));
 }
 
 #define BOX(name, layout, T)                                                                                 \

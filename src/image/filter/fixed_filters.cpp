@@ -94,7 +94,6 @@ template <class Lanes>
 template <int middle>
 struct HorizontalEdges {
     static constexpr int side = 3, sums = 1;
-    static constexpr SumRows kept = twoRows;
 
     template <class V>
     [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
@@ -108,7 +107,6 @@ struct HorizontalEdges {
 template <int middle>
 struct VerticalEdges {
     static constexpr int side = 3, sums = 1;
-    static constexpr SumRows kept = oneRow;
 
     template <class V>
     [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
@@ -119,7 +117,6 @@ struct VerticalEdges {
 
 struct Gauss3x3 {
     static constexpr int side = 3, sums = 1;
-    static constexpr SumRows kept = oneRow;
 
     template <class V>
     [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
@@ -137,7 +134,6 @@ struct Gauss3x3 {
 template <int maskSide>
 struct Hipass {
     static constexpr int side = maskSide, sums = 1;
-    static constexpr SumRows kept = oneRow;
 
     template <class V>
     [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
@@ -159,7 +155,6 @@ struct Hipass {
 // middle column, factored so that few multiplications are left.
 struct Gauss5x5 {
     static constexpr int side = 5, sums = 3;
-    static constexpr SumRows kept = ringOfRows;
 
     template <class V>
     [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
@@ -179,7 +174,6 @@ struct Gauss5x5 {
 
 struct Laplace5x5 {
     static constexpr int side = 5, sums = 3;
-    static constexpr SumRows kept = ringOfRows;
 
     template <class V>
     [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
@@ -196,6 +190,65 @@ struct Laplace5x5 {
 
 // ---- The way through an image -----------------------------------------------------------------------------
 
+// The sums of a strip's columns, for `rowCount` rows of results: neighbouring rows share some of the work.
+template <class Mask, Layout layout, class T, int rowCount>
+class ColumnSums {
+public:
+    static constexpr int64_t stripWidth = 1024 / (2 * sizeof(T)); // they stay in the first cache
+
+    // Down the columns, those of the border included.
+    [[gnu::always_inline]] void add(const Region<T>& strip) {
+        constexpr int inputs = Mask::side + rowCount - 1;
+        const T* input[inputs];
+        for (int k = 0; k < inputs; ++k) {
+            input[k] = strip.srcRow(k - Mask::side / 2) - border;
+        }
+        coverWithVectors<V>(strip.width + 2 * border, [&](int64_t i, auto lanes) {
+            V rows[inputs];
+            for (int k = 0; k < inputs; ++k) {
+                rows[k] = shift(lanes.load(input[k] + i));
+            }
+            for (int k = 0; k < rowCount; ++k) {
+                Sums<V> results[Mask::sums];
+                Mask::columns(rows + k, results);
+                for (int j = 0; j < Mask::sums; ++j) {
+                    store(sums[k][j] + i, results[j].low);
+                    store(sums[k][j] + i + lanesOf<Lanes>, results[j].high);
+                }
+            }
+        });
+    }
+
+    // Along a row, which gives its results.
+    [[gnu::always_inline]] void combine(const Region<T>& strip, int row) const {
+        const T* pixels = strip.srcRow(row);
+        T* out = strip.dstRow(row);
+        coverWithVectors<V>(strip.width, [&](int64_t i, auto lanes) {
+            auto near = [&](int which, int distance) {
+                const auto* p = sums[row][which] + border + i + distance * layout.channels;
+                return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
+            };
+            V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
+            if (layout.keepsAlpha) {
+                result = keepAlpha(result, lanes.load(out + i));
+            }
+            lanes.store(out + i, result);
+        });
+    }
+
+private:
+    // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
+    static constexpr bool shifted = std::is_same_v<T, uint16_t>;
+    using V = Vector<std::conditional_t<shifted, int16_t, T>>;
+    using Lanes = typename Sums<V>::Lanes;
+    [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
+
+    static constexpr int border = Mask::side / 2 * layout.channels;
+    static constexpr int rowLength = stripWidth + 32; // whole cache lines
+    static_assert(2 * border + lanesOf<V> <= 32);
+    alignas(64) LaneOf<Lanes> sums[rowCount][Mask::sums][rowLength];
+};
+
 // The processor foresees badly what lies in its slower caches. There may be no such row.
 template <class T>
 [[gnu::always_inline]] static inline void prefetch(const T* row, int64_t n) {
@@ -204,121 +257,72 @@ template <class T>
     }
 }
 
-// Several rows at once share some of the work; then what is left goes row by row.
 template <class Mask, Layout layout, class T, int rowsAtOnce = Mask::sums == 1 ? 4 : 1>
-static StatusCode filter(const T* src, int64_t srcStep, T* dst, int64_t dstStep, RegionSize size) {
-    // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
-    constexpr bool shifted = std::is_same_v<T, uint16_t>;
-    using V = Vector<std::conditional_t<shifted, int16_t, T>>;
-    auto shift = [](V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; };
-
-    using Lanes = typename Sums<V>::Lanes;
-    constexpr int radius = Mask::side / 2, border = radius * layout.channels;
-    constexpr int64_t tile = 1024 / sizeof(LaneOf<Lanes>);
-    constexpr int rowLength = tile + 32; // has room for the border and is whole cache lines
-    static_assert(2 * border + lanesOf<V> <= 32);
-    alignas(64) LaneOf<Lanes> sums[rowsAtOnce][Mask::sums * rowLength];
-
-    const int64_t width = int64_t(layout.channels) * size.width;
-    const bool isLarge = width * size.height * sizeof(T) > 1 << 22;
-    for (int64_t y = 0; y < size.height; y += rowsAtOnce) {
-        if (rowsAtOnce > 1 && y + rowsAtOnce > size.height) {
-            return filter<Mask, layout, T, 1>(rowAt(src, srcStep, y), srcStep, rowAt(dst, dstStep, y),
-                                              dstStep, {size.width, int32_t(size.height - y)});
-        }
-        for (int64_t x = 0; x < width; x += tile) {
-            const int64_t n = min(tile, width - x);
-
-            // Down the columns, border included.
-            constexpr int inputs = Mask::side + rowsAtOnce - 1;
-            const T* input[inputs];
-            for (int k = 0; k < inputs; ++k) {
-                input[k] = rowAt(src, srcStep, y + k - radius) + x - border;
-            }
-            coverWithVectors<V>(n + 2 * border, [&](int64_t i, auto lanes) {
-                V rows[inputs];
-                for (int k = 0; k < inputs; ++k) {
-                    rows[k] = shift(lanes.load(input[k] + i));
-                }
-                for (int k = 0; k < rowsAtOnce; ++k) {
-                    Sums<V> results[Mask::sums];
-                    Mask::columns(rows + k, results);
-                    for (int j = 0; j < Mask::sums; ++j) {
-                        store(sums[k] + j * rowLength + i, results[j].low);
-                        store(sums[k] + j * rowLength + i + lanesOf<Lanes>, results[j].high);
-                    }
-                }
-            });
-
-            // Along the rows.
-            for (int k = 0; k < rowsAtOnce; ++k) {
-                const T* pixels = rowAt(src, srcStep, y + k) + x;
-                T* out = rowAt(dst, dstStep, y + k) + x;
+static StatusCode filter(const Region<T>& region) {
+    const bool isLarge = region.width * region.height * sizeof(T) > 1 << 22;
+    ColumnSums<Mask, layout, T, rowsAtOnce> sums;
+    int64_t y = 0;
+    for (; y <= region.height - rowsAtOnce; y += rowsAtOnce) {
+        region.fromRow(y).inStrips(sums.stripWidth, [&](const Region<T>& strip) {
+            sums.add(strip);
+            for (int row = 0; row < rowsAtOnce; ++row) {
                 if (isLarge) { // what the next rows need is on its way while this one is worked on
-                    const int64_t next = y + k + rowsAtOnce;
-                    prefetch(rowAt(src, srcStep, next + radius) + x, n);
-                    prefetch(rowAt(dst, dstStep, next) + x, n);
+                    prefetch(strip.srcRow(row + rowsAtOnce + Mask::side / 2), strip.width);
+                    prefetch(strip.dstRow(row + rowsAtOnce), strip.width);
                 }
-                coverWithVectors<V>(n, [&](int64_t i, auto lanes) {
-                    const auto* middle = sums[k] + border + i;
-                    auto near = [&](int which, int distance) {
-                        const auto* p = middle + (which * rowLength + distance * layout.channels);
-                        return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
-                    };
-                    V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
-                    if (layout.keepsAlpha) {
-                        result = keepAlpha(result, lanes.load(out + i));
-                    }
-                    lanes.store(out + i, result);
-                });
+                sums.combine(strip, row);
             }
-        }
+        });
     }
-    return vekStsNoErr;
+    return y < region.height ? filter<Mask, layout, T, 1>(region.fromRow(y)) : vekStsNoErr;
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-template <class Mask, Layout layout, bool limited = true, class T>
+template <class Mask, Layout layout, WidthLimit limit = sumsOfOneRow, class T>
 static StatusCode checked(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                           int32_t mask = 33) {
-    constexpr SumRows rows = limited ? Mask::kept : noRows;
-    return checkedFilter<layout, Mask::side, rows>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
-                                                   filter<Mask, layout, T>);
+    return checkedFilter<layout, Mask::side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
+                                                    filter<Mask, layout, T>);
 }
 
-#define WITH_MASK(name, layout, T, Mask3x3, Mask5x5, limited)                                                \
+#define WITH_MASK(name, layout, T, Mask3x3, Mask5x5, limit5x5)                                               \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     int32_t mask) {                                                                          \
-        auto run = mask == 55 ? checked<Mask5x5, layout, limited, T> : checked<Mask3x3, layout, limited, T>; \
+        constexpr WidthLimit limit3x3 = limit5x5 == noLimit ? noLimit : sumsOfOneRow;                        \
+        auto run =                                                                                           \
+            mask == 55 ? checked<Mask5x5, layout, limit5x5, T> : checked<Mask3x3, layout, limit3x3, T>;      \
         return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
     }
-WITH_MASK(vekiFilterGauss_8u_C1R, C1, uint8_t, Gauss3x3, Gauss5x5, (targetLevel < levelY8))
-WITH_MASK(vekiFilterGauss_8u_AC4R, AC4, uint8_t, Gauss3x3, Gauss5x5, true)
-WITH_MASK(vekiFilterGauss_16s_C1R, C1, int16_t, Gauss3x3, Gauss5x5, true)
-WITH_MASK(vekiFilterGauss_16s_AC4R, AC4, int16_t, Gauss3x3, Gauss5x5, true)
-WITH_MASK(vekiFilterGauss_16u_C1R, C1, uint16_t, Gauss3x3, Gauss5x5, false)
-WITH_MASK(vekiFilterHipass_8u_C1R, C1, uint8_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterHipass_8u_AC4R, AC4, uint8_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterHipass_16s_C1R, C1, int16_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterHipass_16s_AC4R, AC4, int16_t, Hipass<3>, Hipass<5>, true)
-WITH_MASK(vekiFilterLaplace_8u_C1R, C1, uint8_t, Hipass<3>, Laplace5x5, true)
-WITH_MASK(vekiFilterLaplace_8u_AC4R, AC4, uint8_t, Hipass<3>, Laplace5x5, true)
-WITH_MASK(vekiFilterLaplace_16s_C1R, C1, int16_t, Hipass<3>, Laplace5x5, true)
-WITH_MASK(vekiFilterLaplace_16s_AC4R, AC4, int16_t, Hipass<3>, Laplace5x5, true)
+WITH_MASK(vekiFilterGauss_8u_C1R, C1, uint8_t, Gauss3x3, Gauss5x5,
+          (targetLevel < levelY8 ? sumsOfRing : noLimit))
+WITH_MASK(vekiFilterGauss_8u_AC4R, AC4, uint8_t, Gauss3x3, Gauss5x5, sumsOfRing)
+WITH_MASK(vekiFilterGauss_16s_C1R, C1, int16_t, Gauss3x3, Gauss5x5, sumsOfRing)
+WITH_MASK(vekiFilterGauss_16s_AC4R, AC4, int16_t, Gauss3x3, Gauss5x5, sumsOfRing)
+WITH_MASK(vekiFilterGauss_16u_C1R, C1, uint16_t, Gauss3x3, Gauss5x5, noLimit)
+WITH_MASK(vekiFilterHipass_8u_C1R, C1, uint8_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
+WITH_MASK(vekiFilterHipass_8u_AC4R, AC4, uint8_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
+WITH_MASK(vekiFilterHipass_16s_C1R, C1, int16_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
+WITH_MASK(vekiFilterHipass_16s_AC4R, AC4, int16_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
+WITH_MASK(vekiFilterLaplace_8u_C1R, C1, uint8_t, Hipass<3>, Laplace5x5, sumsOfRing)
+WITH_MASK(vekiFilterLaplace_8u_AC4R, AC4, uint8_t, Hipass<3>, Laplace5x5, sumsOfRing)
+WITH_MASK(vekiFilterLaplace_16s_C1R, C1, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
+WITH_MASK(vekiFilterLaplace_16s_AC4R, AC4, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
 
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t,
+             checked<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t,
+             checked<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
 IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<1>, C1>)
 IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<1>, AC4>)
 IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<1>, C1>)
 IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
 IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<2>, C1>)
 IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<2>, AC4>)
 IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<2>, C1>)

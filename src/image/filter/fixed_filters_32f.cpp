@@ -28,15 +28,14 @@ constexpr auto lastLessFirst = [](Order, float a, float, float c, auto...) { ret
 // first(order, a, b, c) makes one number of three neighbours in a row or column, second(order, a, b, c,
 // pixel) the result of three such numbers and the pixel in their middle.
 template <class First, class Second>
-static StatusCode filterRowsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
-                                  RegionSize size, First first, Second second) {
-    for (int64_t y = 0; y < size.height; ++y) {
-        const auto* above = elements(rowAt(src, srcStep, y - 1));
-        const auto* pixels = elements(rowAt(src, srcStep, y));
-        const auto* below = elements(rowAt(src, srcStep, y + 1));
-        auto* out = elements(rowAt(dst, dstStep, y));
+static StatusCode filterRowsFirst(const Region<float>& region, First first, Second second) {
+    for (int64_t y = 0; y < region.height; ++y) {
+        const auto* above = elements(region.srcRow(y - 1));
+        const auto* pixels = elements(region.srcRow(y));
+        const auto* below = elements(region.srcRow(y + 1));
+        auto* out = elements(region.dstRow(y));
 #pragma GCC ivdep
-        for (int64_t x = 0; x < size.width; ++x) {
+        for (int64_t x = 0; x < region.width; ++x) {
             auto along = [&](auto* row) { return first(middleSecond, row[x - 1], row[x], row[x + 1]); };
             out[x] = second(middleLast, along(above), along(pixels), along(below), pixels[x]);
         }
@@ -45,18 +44,17 @@ static StatusCode filterRowsFirst(const float* src, int64_t srcStep, float* dst,
 }
 
 template <class First, class Second>
-static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
-                                     RegionSize size, First first, Second second) {
-    const int64_t width = size.width;
+static StatusCode filterColumnsFirst(const Region<float>& region, First first, Second second) {
+    const int64_t width = region.width;
     Scratch<float> columns(width + 2); // from the one left of the region
     if (!columns) {
         return vekStsMemAllocErr;
     }
-    for (int64_t y = 0; y < size.height; ++y) {
-        const float* above = rowAt(src, srcStep, y - 1) - 1;
-        const float* below = rowAt(src, srcStep, y + 1) - 1;
+    for (int64_t y = 0; y < region.height; ++y) {
+        const float* above = region.srcRow(y - 1) - 1;
+        const float* below = region.srcRow(y + 1) - 1;
         auto down = [&](auto order, int64_t from, int64_t to) {
-            const auto *a = elements(above), *b = elements(rowAt(src, srcStep, y) - 1), *c = elements(below);
+            const auto *a = elements(above), *b = elements(region.srcRow(y) - 1), *c = elements(below);
 #pragma GCC ivdep
             for (int64_t x = from; x < to; ++x) {
                 columns[x] = first(order, a[x], b[x], c[x]);
@@ -65,15 +63,15 @@ static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* d
 
         // What fills whole vectors is added in another order than the rest; columns only if the lowest row
         // isn't aligned.
-        const bool aligned = uintptr_t(above) % sizeof(float) == 0 && srcStep % sizeof(float) == 0 &&
+        const bool aligned = uintptr_t(above) % sizeof(float) == 0 && region.srcStep % sizeof(float) == 0 &&
                              uintptr_t(below) % 16 == 0;
         const int64_t octets = aligned ? 0 : (width + 2) / 8 * 8;
         down(middleSecond, 0, octets);
         down(middleLast, octets, width + 2);
 
         auto along = [&](auto order, int64_t from, int64_t to) {
-            const auto* pixels = elements(rowAt(src, srcStep, y));
-            auto* out = elements(rowAt(dst, dstStep, y));
+            const auto* pixels = elements(region.srcRow(y));
+            auto* out = elements(region.dstRow(y));
 #pragma GCC ivdep
             for (int64_t x = from; x < to; ++x) {
                 out[x] = second(order, columns[x], columns[x + 1], columns[x + 2], pixels[x]);
@@ -87,22 +85,21 @@ static StatusCode filterColumnsFirst(const float* src, int64_t srcStep, float* d
 }
 
 template <class First, class Second>
-static StatusCode filter3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size,
-                            First first, Second second) {
+static StatusCode filter3x3(const Region<float>& region, First first, Second second) {
     if constexpr (rowsFirst) {
-        return filterRowsFirst(src, srcStep, dst, dstStep, size, first, second);
+        return filterRowsFirst(region, first, second);
     } else {
-        return filterColumnsFirst(src, srcStep, dst, dstStep, size, first, second);
+        return filterColumnsFirst(region, first, second);
     }
 }
 
-static StatusCode gauss3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
-    return filter3x3(src, srcStep, dst, dstStep, size, sum121,
+static StatusCode gauss3x3(const Region<float>& region) {
+    return filter3x3(region, sum121,
                      [](Order order, auto... sums) { return sum121(order, sums...) * 0.0625f; });
 }
 
-static StatusCode hipass3x3(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
-    return filter3x3(src, srcStep, dst, dstStep, size, sum111,
+static StatusCode hipass3x3(const Region<float>& region) {
+    return filter3x3(region, sum111,
                      [](Order, float a, float b, float c, float pixel) { return ((9 * pixel - a) - b) - c; });
 }
 
@@ -146,9 +143,9 @@ struct Laplace5x5 {
 };
 
 template <class Mask>
-static StatusCode filter5x5(const float* src, int64_t srcStep, float* dst, int64_t dstStep, RegionSize size) {
+static StatusCode filter5x5(const Region<float>& region) {
     // Each row of the source adds to five rows of results, four of which wait here for the rows below.
-    const int64_t width = size.width;
+    const int64_t width = region.width;
     Scratch<float> sums(4 * width);
     if (!sums) {
         return vekStsMemAllocErr;
@@ -156,13 +153,13 @@ static StatusCode filter5x5(const float* src, int64_t srcStep, float* dst, int64
     memset(sums.data(), 0, 4 * width * sizeof(float));
     float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
     auto weigh = [](const Element<float>* p) { return Mask::weigh(p[-2], p[-1], p[0], p[1], p[2]); };
-    for (int64_t y = -2; y < size.height + 2; y += 2) {
+    for (int64_t y = -2; y < region.height + 2; y += 2) {
         // Two rows at once, to move the sums half as often. If there is only one, its result goes over what
         // should be the next one's. Row 0 is right at last.
-        const int64_t next = min<int64_t>(y + 1, size.height + 1);
-        const auto *upper = elements(rowAt(src, srcStep, y)), *lower = elements(rowAt(src, srcStep, next));
-        auto* out = elements(rowAt(dst, dstStep, max<int64_t>(y - 2, 0)));
-        auto* nextOut = elements(rowAt(dst, dstStep, max<int64_t>(next - 2, 0)));
+        const int64_t next = min<int64_t>(y + 1, region.height + 1);
+        const auto *upper = elements(region.srcRow(y)), *lower = elements(region.srcRow(next));
+        auto* out = elements(region.dstRow(max<int64_t>(y - 2, 0)));
+        auto* nextOut = elements(region.dstRow(max<int64_t>(next - 2, 0)));
 #pragma GCC ivdep
         for (int64_t x = 0; x < width; ++x) {
             const RowSums a = weigh(upper + x), b = weigh(lower + x);
@@ -201,24 +198,23 @@ static void sumAlongRows(const Element<float>* const (&rows)[count], int64_t wid
     }
 }
 
-static StatusCode hipassRowsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
-                                  RegionSize size) {
-    Scratch<float> totals(size.width); // of five such sums, running down the image
+static StatusCode hipassRowsFirst(const Region<float>& region) {
+    Scratch<float> totals(region.width); // of five such sums, running down the image
     if (!totals) {
         return vekStsMemAllocErr;
     }
-    auto in = [&](int64_t y) { return elements(rowAt(src, srcStep, y)); };
-    auto out = [&](int64_t y) { return elements(rowAt(dst, dstStep, y)); };
-    sumAlongRows<5>({in(-2), in(-1), in(0), in(1), in(2)}, size.width, [&](int64_t x, const float* sums) {
+    auto in = [&](int64_t y) { return elements(region.srcRow(y)); };
+    auto out = [&](int64_t y) { return elements(region.dstRow(y)); };
+    sumAlongRows<5>({in(-2), in(-1), in(0), in(1), in(2)}, region.width, [&](int64_t x, const float* sums) {
         totals[x] = (((sums[0] + sums[1]) + sums[2]) + sums[3]) + sums[4];
         out(0)[x] = 25 * in(0)[x] - totals[x];
     });
-    for (int64_t y = 1; y < size.height; y += 2) {
+    for (int64_t y = 1; y < region.height; y += 2) {
         // Where there is no next row, y's results go over those for it.
-        const int64_t next = y + 1 < size.height ? y + 1 : y;
+        const int64_t next = y + 1 < region.height ? y + 1 : y;
         const auto *pixels = in(y), *nextPixels = in(next);
         auto *results = out(y), *nextResults = out(next);
-        sumAlongRows<4>({in(y - 3), in(y + 2), in(next - 3), in(next + 2)}, size.width,
+        sumAlongRows<4>({in(y - 3), in(y + 2), in(next - 3), in(next + 2)}, region.width,
                         [=, &totals](int64_t x, const float* sums) {
                             const float total = (totals[x] - sums[0]) + sums[1];
                             totals[x] = (total - sums[2]) + sums[3];
@@ -229,20 +225,19 @@ static StatusCode hipassRowsFirst(const float* src, int64_t srcStep, float* dst,
     return vekStsNoErr;
 }
 
-static StatusCode hipassColumnsFirst(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
-                                     RegionSize size) {
-    const int64_t width = size.width, quads = width / 4 * 4;
+static StatusCode hipassColumnsFirst(const Region<float>& region) {
+    const int64_t width = region.width, quads = width / 4 * 4;
     Scratch<float> sums(width + 4); // of columns, from the second one left of the region
     if (!sums) {
         return vekStsMemAllocErr;
     }
-    auto row = [&](int64_t y) { return elements(rowAt(src, srcStep, y) - 2); };
+    auto row = [&](int64_t y) { return elements(region.srcRow(y) - 2); };
     const auto *a = row(-2), *b = row(-1), *c = row(0), *d = row(1), *e = row(2);
 #pragma GCC ivdep
     for (int64_t x = 0; x < width + 4; ++x) {
         sums[x] = (((a[x] + b[x]) + c[x]) + d[x]) + e[x];
     }
-    for (int64_t y = 0; y < size.height; ++y) {
+    for (int64_t y = 0; y < region.height; ++y) {
         if (y > 0) {
             const auto *leaving = row(y - 3), *entering = row(y + 2);
 #pragma GCC ivdep
@@ -250,8 +245,8 @@ static StatusCode hipassColumnsFirst(const float* src, int64_t srcStep, float* d
                 sums[x] = (sums[x] - leaving[x]) + entering[x];
             }
         }
-        const auto* pixels = elements(rowAt(src, srcStep, y));
-        auto* out = elements(rowAt(dst, dstStep, y));
+        const auto* pixels = elements(region.srcRow(y));
+        auto* out = elements(region.dstRow(y));
         const float* s = sums.data();
 #pragma GCC ivdep
         for (int64_t x = 0; x < quads; ++x) {
@@ -266,30 +261,31 @@ static StatusCode hipassColumnsFirst(const float* src, int64_t srcStep, float* d
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-#define WITH_MASK(name, small, large, largeRows)                                                             \
+#define WITH_MASK(name, small, large, largeLimit)                                                            \
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize,    \
                     int32_t mask) {                                                                          \
         return mask == 55                                                                                    \
-                   ? checkedFilter<C1, 5, largeRows>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)     \
-                   : checkedFilter<C1, 3, oneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small);       \
+                   ? checkedFilter<C1, 5, largeLimit>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)    \
+                   : checkedFilter<C1, 3, sumsOfOneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small); \
     }
-WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, ringOfRows)
-WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, rowsFirst ? hipassRowsFirst : hipassColumnsFirst, oneRow)
-WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, ringOfRows)
+WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, sumsOfRing)
+WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, rowsFirst ? hipassRowsFirst : hipassColumnsFirst, sumsOfOneRow)
+WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, sumsOfRing)
 
-#define EDGES(name, along, down, rows)                                                                       \
+#define EDGES(name, along, down, limit)                                                                      \
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize) {  \
-        return checkedFilter<C1, 3, rows>(pSrc, srcStep, pDst, dstStep, roiSize, 33, [](auto... image) {     \
-            if constexpr (rowsFirst) {                                                                       \
-                return filterRowsFirst(image..., along, down);                                               \
-            } else {                                                                                         \
-                return filterColumnsFirst(image..., down, along);                                            \
-            }                                                                                                \
-        });                                                                                                  \
+        return checkedFilter<C1, 3, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 33,                        \
+                                           [](const auto& region) {                                          \
+                                               if constexpr (rowsFirst) {                                    \
+                                                   return filterRowsFirst(region, along, down);              \
+                                               } else {                                                      \
+                                                   return filterColumnsFirst(region, down, along);           \
+                                               }                                                             \
+                                           });                                                               \
     }
-EDGES(vekiFilterPrewittHoriz_32f_C1R, sum111, lastLessFirst, twoRows)
-EDGES(vekiFilterPrewittVert_32f_C1R, firstLessLast, sum111, oneRow)
-EDGES(vekiFilterSobelHoriz_32f_C1R, sum121, lastLessFirst, twoRows)
-EDGES(vekiFilterSobelVert_32f_C1R, firstLessLast, sum121, oneRow)
+EDGES(vekiFilterPrewittHoriz_32f_C1R, sum111, lastLessFirst, sumsOfTwoRows)
+EDGES(vekiFilterPrewittVert_32f_C1R, firstLessLast, sum111, sumsOfOneRow)
+EDGES(vekiFilterSobelHoriz_32f_C1R, sum121, lastLessFirst, sumsOfTwoRows)
+EDGES(vekiFilterSobelVert_32f_C1R, firstLessLast, sum121, sumsOfOneRow)
 
 } // namespace zelto::LEVEL
