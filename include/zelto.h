@@ -682,6 +682,52 @@ VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t src
 VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                                int32_t dstStep, RegionSize roiSize);
 
+/* ---- Images: filter with any kernel -------------------------------------------------------------------- */
+
+/* Each pixel becomes a weighted sum of the source pixels around it, divided by divisor. pKernel holds the
+ * weights, kernelSize.height rows of kernelSize.width, and lies over the pixel with its cell `anchor`,
+ * counted from its top left one. But this is a convolution, which mirrors the kernel in both directions: the
+ * weights to the right of the anchor meet the pixels to the left of it, those below it the pixels above:
+ *
+ *     dst(x, y) = sum of kernel(i, j) * src(x + anchor.x - i, y + anchor.y - j) / divisor
+ *
+ * So the source must have anchor.x further pixels to the right of the region and kernelSize.width - 1 -
+ * anchor.x to its left, anchor.y rows below it and kernelSize.height - 1 - anchor.y above. An anchor outside
+ * the kernel is allowed and moves what is read accordingly. With four channels the first three are filtered,
+ * each by itself. The destination must not overlap the source. Steps of 16s, 16u and 32f are rounded down to
+ * whole elements.
+ *
+ * Results are rounded to the nearest integer, halfway to the even one, and limited to the range of their
+ * type. 8u and 16s_C1R divide the exact sum, 16u and 16s_AC4R the weights, which are floats then, as are
+ * their sums. Quotients next to a half are decided by the last bits of a float, and so may differ by 1 from
+ * the exact ones and, but for 8u, from one processor level to another; those of a divisor that is a power of
+ * two are exact for 8u and 16s_C1R. They and the other two functions' sums also follow the rounding mode of
+ * the caller's thread, except at level mx. The sums of 32f are added up in an order that the level, the width
+ * and, for kernels of 3 or 5 columns, the source's address may change: they can differ in their last bits.
+ *
+ * After vekStsNullPtrErr come vekStsSizeErr, for a kernel without weights too, vekStsDivisorErr for a divisor
+ * of 0, and vekStsStepErr if a step has no room for a row of the region, the source's with kernelSize.width -
+ * 1 pixels more. 16u and 16s_AC4R check the kernel and the divisor before all else, and return
+ * vekStsMemAllocErr if there is no memory for a kernel of more than 256 weights. */
+VEK_API StatusCode vekiFilter_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                     RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                       RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                       RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor);
+
 #ifdef __cplusplus
 }
 #endif
