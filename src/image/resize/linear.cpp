@@ -1,4 +1,5 @@
 // Linear interpolation. Weights have 14 bits; rows are filtered along x first and keep 6 bits of fraction.
+#include "image/resize/resize.h"
 #include "image/resize/ring.h"
 
 #include <algorithm>
@@ -27,19 +28,20 @@ struct LinearColumns {
     int32_t* offsets; // of the first pixel; with windows, of them for every 8 lanes
     i8x16* places;    // of the pixels in the windows
     i16x8* weights;   // of the second pixel, in 15 bits
-    RowRing<int16_t, 2> ring;
+    int16_t* free;    // behind the tables
 
     LinearColumns(const ResizeAxis& x, uint8_t* buffer)
         : lanes((x.count * channels + 15) / 16 * 16), single(x.size == 1) {
-        uint8_t* free = reinterpret_cast<uint8_t*>((uintptr_t(buffer) + 15) & -16);
+        uint8_t* next = reinterpret_cast<uint8_t*>((uintptr_t(buffer) + 15) & -16);
         auto take = [&]<class T>(T*& array, int64_t bytes) {
-            array = reinterpret_cast<T*>(free);
-            free += (bytes + 15) & -16;
+            array = reinterpret_cast<T*>(next);
+            next += (bytes + 15) & -16;
         };
         take(weights, 2 * lanes);
-        take(ring.rows[0], 2 * lanes);
-        take(ring.rows[1], 2 * lanes);
         take(offsets, 4 * lanes / channels);
+        int32_t* starts;
+        take(starts, lanes / 2);
+        take(free, 0);
         const int padded = lanes / channels;
         for (int i = 0; i < padded; ++i) {
             const SourcePlace place(x.centre(std::min(i, x.count - 1)), x.size);
@@ -63,8 +65,6 @@ struct LinearColumns {
             }
             windows = needed;
             places = reinterpret_cast<i8x16*>(offsets); // whose room is enough for them
-            int32_t* starts;
-            take(starts, padded / 2);
             for (int i = 0; i < padded; i += 8) {
                 int32_t pixels[8];
                 __builtin_memcpy(pixels, offsets + i, sizeof pixels);
@@ -189,8 +189,9 @@ void resizeByLinear(const ResizeState& state) {
         return;
     }
     LinearColumns<channels> columns(state.x, state.buffer);
+    RowRing<int16_t, 2> ring(columns.free, columns.lanes);
     state.forEachPlane<T, layout>([&](const Region<T>& image) {
-        columns.ring.clear();
+        ring.clear();
         for (int64_t y = 0; y < state.y.count; ++y) {
             const SourcePlace place(state.y.centre(y), state.y.size);
             const bool outside = place.pixel < 0 || place.pixel == state.y.size - 1;
@@ -201,9 +202,8 @@ void resizeByLinear(const ResizeState& state) {
                 weight = 0;
             }
             auto filtered = [&](int32_t r) {
-                return columns.ring.find(r & 1, 2 * int64_t(r) + outside, [&](int16_t* out) {
-                    columns.filter(image.srcRow(r), out, outside);
-                });
+                return ring.find(r & 1, 2 * int64_t(r) + outside,
+                                 [&](int16_t* out) { columns.filter(image.srcRow(r), out, outside); });
             };
             const int16_t* upper = filtered(row);
             const int16_t* second = weight ? filtered(row + 1) : upper;

@@ -1,5 +1,6 @@
 // The four cubic kernels and Lanczos: 4 or 6 taps either way, in single precision. Results depend on the
 // order in which products are added.
+#include "image/resize/resize.h"
 #include "image/resize/ring.h"
 
 #include <algorithm>
@@ -447,11 +448,9 @@ static void fillZone(const ResizeState& state, const Region<uint8_t>& image, con
     }
     using Columns = TapColumns<taps, channels>;
     Columns usual, special;
-    alignas(32) float filtered[taps + 1][Columns::lanes];
-    RowRing<float, taps + 1> ring;
-    for (int k = 0; k <= taps; ++k) {
-        ring.rows[k] = filtered[k];
-    }
+    using Ring = RowRing<float, taps + 1>;
+    float filtered[Ring::room(Columns::lanes)];
+    Ring ring(filtered, Columns::lanes);
     for (int64_t left = zone.left; left < zone.right; left += Columns::strip) {
         const int count = int(std::min<int64_t>(Columns::strip, zone.right - left)), lanes = count * channels;
         const int paddedLanes = (lanes + 15) / 16 * 16;
