@@ -386,7 +386,7 @@ bool resizeByHalves(const ResizeState& state, int64_t column, int64_t row) {
     if (bytes < 16 || !fits(state.x, column) || !fits(state.y, row)) {
         return false;
     }
-    state.forEachPlane<T, layout>([&](const Region<T>& image) {
+    forEachPlane<T, layout>(state, [&](const Region<T>& image) {
         for (int64_t y = 0; y < state.y.count; ++y) {
             const uint8_t* src = image.srcRow(row + 2 * y) + column * channels;
             halve<channels>(src, src + image.srcStep, image.dstRow(y), bytes);
@@ -518,7 +518,7 @@ static void resizeByArea(const ResizeState& state, const Region<uint8_t>& image)
 
 template <class T, Layout layout>
 void resizeByArea(const ResizeState& state) {
-    state.forEachPlane<T, layout>([&](const Region<T>& image) { resizeByArea<layout>(state, image); });
+    forEachPlane<T, layout>(state, [&](const Region<T>& image) { resizeByArea<layout>(state, image); });
 }
 
 template void resizeByArea<uint8_t, C1>(const ResizeState&);

@@ -44,7 +44,7 @@ struct LinearColumns {
         take(free, 0);
         const int padded = lanes / channels;
         for (int i = 0; i < padded; ++i) {
-            const SourcePlace place(x.centre(std::min(i, x.count - 1)), x.size);
+            const SourcePlace place(centreOf(x, std::min(i, x.count - 1)), x.size);
             const int32_t pixel = std::clamp(place.pixel, 0, std::max(x.size - 2, 0));
             const int weight = place.pixel < pixel   ? 0
                                : place.pixel > pixel ? 1 << 14
@@ -183,17 +183,17 @@ static void blendRows(const int16_t* first, const int16_t* second, int weight, u
 template <class T, Layout layout>
 void resizeByLinear(const ResizeState& state) {
     constexpr int channels = layout.channels;
-    const SourcePlace column(state.x.centre(0), state.x.size), first(state.y.centre(0), state.y.size);
+    const SourcePlace column(centreOf(state.x, 0), state.x.size), first(centreOf(state.y, 0), state.y.size);
     if (column.fraction == 0.5 && first.fraction == 0.5 &&
         resizeByHalves<T, layout>(state, column.pixel, first.pixel)) {
         return;
     }
     LinearColumns<channels> columns(state.x, state.buffer);
     RowRing<int16_t, 2> ring(columns.free, columns.lanes);
-    state.forEachPlane<T, layout>([&](const Region<T>& image) {
+    forEachPlane<T, layout>(state, [&](const Region<T>& image) {
         ring.clear();
         for (int64_t y = 0; y < state.y.count; ++y) {
-            const SourcePlace place(state.y.centre(y), state.y.size);
+            const SourcePlace place(centreOf(state.y, y), state.y.size);
             const bool outside = place.pixel < 0 || place.pixel == state.y.size - 1;
             int32_t row = std::max(place.pixel, 0);
             int weight = outside ? 0 : int(place.fraction * 16384 + 1e-7);

@@ -70,7 +70,7 @@ void resizeByNearest(const ResizeState& state) {
                 }
             }
         };
-        state.forEachPlane<T, layout>([&](const Region<T>& image) {
+        forEachPlane<T, layout>(state, [&](const Region<T>& image) {
             int32_t latest = -1;
             for (int64_t y = 0; y < state.y.count; ++y) {
                 const int32_t row = index(state.y, y);

@@ -71,7 +71,7 @@ static void resizeEdge(const ResizeState& state, bool smooth) {
     };
     const Cover columns(state.x), rows(state.y);
     const int64_t width = state.x.count, height = state.y.count;
-    state.forEachPlane<uint8_t, layout>([&](const Region<uint8_t>& image) {
+    forEachPlane<uint8_t, layout>(state, [&](const Region<uint8_t>& image) {
         auto paint = [&](int64_t x, int64_t y) {
             const float cover = float(rows.at(y, height) * columns.at(x, width));
             if (cover == 0) {

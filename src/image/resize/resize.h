@@ -1,24 +1,19 @@
-// Resizing: what a call comes to, and the functions that fill its rectangle.
+// Resizing: what the functions that fill a call's rectangle have in common.
 #pragma once
 
 #include "image/region.h"
+#include "image/resize/state.h"
+#include "simd/map.h"
 
 namespace zelto::LEVEL {
 
-// The columns or rows of a call.
-struct ResizeAxis {
-    int32_t size;             // of the whole source
-    int64_t first;            // of those in the destination that are written
-    int32_t count;            // of them
-    double invFactor, offset; // from the destination to the source
-    double min, max;          // where the source region lies in the destination
+// ---- Places ----------------------------------------------------------------------------------------------
 
-    // The place of a destination pixel's centre in the source; a whole number is the centre of a source
-    // pixel. i counts from the first one written.
-    [[gnu::always_inline]] double centre(int64_t i) const {
-        return ((double(first + i) + 0.5) * invFactor - 0.5) + offset;
-    }
-};
+// The place of a destination pixel's centre in the source; a whole number is the centre of a source pixel.
+// i counts from the first one written.
+[[gnu::always_inline]] inline double centreOf(const ResizeAxis& axis, int64_t i) {
+    return ((double(axis.first + i) + 0.5) * axis.invFactor - 0.5) + axis.offset;
+}
 
 // The source pixel at or before s, and how far behind it s lies. Positions may be absurd: at most one pixel
 // outside.
@@ -33,27 +28,52 @@ struct SourcePlace {
     }
 };
 
-// A checked call. Images of several planes share all but the addresses.
-struct ResizeState {
-    ResizeAxis x, y;
-    int32_t mode;
-    double superScale; // of a box's sum
-    uint8_t* buffer;   // the caller's
-    int planes;
-    const void* src[4];
-    void* dst[4]; // the first pixels that are written
-    int64_t srcStep, dstStep;
+// ---- Pixels ----------------------------------------------------------------------------------------------
 
-    // Calls fill(image) for each plane. srcRow(y) is a row of the whole source, dstRow(y) one of those that
-    // are written, and `width` counts the elements written in each.
-    template <class T, Layout layout, class Fill>
-    [[gnu::always_inline]] void forEachPlane(Fill fill) const {
-        for (int i = 0; i < planes; ++i) {
-            fill(Region<T>{static_cast<const T*>(src[i]), srcStep, static_cast<T*>(dst[i]), dstStep,
-                           int64_t(x.count) * layout.channels, y.count});
-        }
+// Several channels take four lanes a pixel, whatever the layout, so that only what loads and stores pixels
+// has to know it.
+template <Layout layout>
+constexpr int pixelLanes = layout.channels == 1 ? 1 : 4;
+
+// A pixel of several channels, or four of one, as floats or integers of 32 bits. Nothing behind them is read.
+template <class V, Layout layout, class T>
+[[gnu::always_inline]] inline V loadPixel(const T* p) {
+    if constexpr (layout.channels == 3) {
+        T channels[4] = {};
+        __builtin_memcpy(channels, p, 3 * sizeof(T));
+        return AllLanes<V>::load(channels);
+    } else {
+        return AllLanes<V>::load(p);
     }
-};
+}
+
+// Writes the first `lanes` lanes to the pixels from dst on.
+template <Layout layout, class T>
+[[gnu::always_inline]] inline void storePixels(T* dst, Vector<T> v, int lanes) {
+    constexpr int most = lanesOf<Vector<T>>;
+    if constexpr (layout.channels == 3 || (layout.keepsAlpha && sizeof(T) == 4)) {
+        for (int i = 0; i < lanes; i += 4) {
+            __builtin_memcpy(dst + i / 4 * layout.channels, reinterpret_cast<T*>(&v) + i, 3 * sizeof(T));
+        }
+    } else {
+        if constexpr (layout.keepsAlpha) {
+            v = keepAlpha(v, lanes < most ? loadPart<Vector<T>>(dst, lanes) : load<Vector<T>>(dst));
+        }
+        lanes < most ? storePart(dst, v, lanes) : store(dst, v);
+    }
+}
+
+// Calls fill(image) for each plane. srcRow(y) is a row of the whole source, dstRow(y) one of those that are
+// written, and `width` counts the elements written in each.
+template <class T, Layout layout, class Fill>
+[[gnu::always_inline]] inline void forEachPlane(const ResizeState& state, Fill fill) {
+    for (int i = 0; i < state.planes; ++i) {
+        fill(Region<T>{static_cast<const T*>(state.src[i]), state.srcStep, static_cast<T*>(state.dst[i]),
+                       state.dstStep, int64_t(state.x.count) * layout.channels, state.y.count});
+    }
+}
+
+// ---- Kernels ---------------------------------------------------------------------------------------------
 
 // These fill the rectangle of a call.
 template <class T, Layout layout>

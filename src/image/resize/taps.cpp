@@ -177,7 +177,7 @@ struct Taps {
 
     Taps() = default;
     Taps(const ResizeAxis& axis, int32_t mode, int64_t i) {
-        const SourcePlace place(axis.centre(i), axis.size);
+        const SourcePlace place(centreOf(axis, i), axis.size);
         first = place.pixel - taps / 2 + 1;
         const float fraction = float(place.fraction);
         if constexpr (taps == 6) {
@@ -546,14 +546,14 @@ static void resizeByTaps(const ResizeState& state, const Region<uint8_t>& image)
 
 template <class T, Layout layout>
 void resizeByCubic(const ResizeState& state) {
-    state.forEachPlane<T, layout>(
-        [&](const Region<T>& image) { resizeByTaps<4, layout.channels>(state, image); });
+    forEachPlane<T, layout>(state,
+                            [&](const Region<T>& image) { resizeByTaps<4, layout.channels>(state, image); });
 }
 
 template <class T, Layout layout>
 void resizeByLanczos(const ResizeState& state) {
-    state.forEachPlane<T, layout>(
-        [&](const Region<T>& image) { resizeByTaps<6, layout.channels>(state, image); });
+    forEachPlane<T, layout>(state,
+                            [&](const Region<T>& image) { resizeByTaps<6, layout.channels>(state, image); });
 }
 
 template void resizeByCubic<uint8_t, C1>(const ResizeState&);
