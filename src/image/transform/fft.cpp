@@ -131,8 +131,8 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
     // bytes for each row or 16 for each column.
     constexpr int64_t pointBytes = sizeof(Complex<FloatVector>);
     const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(int64_t(8), fft.width / (2 * floatLanes)));
-    const Scratch<char> scratch(pBuffer ? 1 : max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
-    if (!scratch) {
+    const Scratch<char> scratch(pBuffer ? 0 : max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
+    if (!pBuffer && !scratch) {
         return vekStsMemAllocErr;
     }
     char* work = pBuffer ? reinterpret_cast<char*>((uintptr_t(pBuffer) + 15) & -16) : scratch.data();

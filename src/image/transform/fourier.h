@@ -57,8 +57,19 @@ template <class V>
 }
 
 // e^(-2 pi i part)
-[[gnu::always_inline]] constexpr Complex<float> turnBy(double part) {
-    return {float(std::cos(2 * std::numbers::pi * part)), float(-std::sin(2 * std::numbers::pi * part))};
+[[gnu::always_inline]] inline Complex<float> turnBy(double part) {
+    return {float(cos(2 * std::numbers::pi * part)), float(-sin(2 * std::numbers::pi * part))};
+}
+
+// The same for k / points and points = 3, 5 or 7, as constants.
+[[gnu::always_inline]] constexpr Complex<float> turnOf(int k, int points) {
+    constexpr Complex<float> turns[][3] = {
+        {{-0.5f, -0.866025404f}},
+        {{0.309016994f, -0.951056516f}, {-0.809016994f, -0.587785252f}},
+        {{0.623489802f, -0.781831482f}, {-0.222520934f, -0.974927912f}, {-0.900968868f, -0.433883739f}}};
+    k %= points;
+    const Complex<float> turn = turns[points / 2 - 1][min(k, points - k) - 1];
+    return {turn.re, 2 * k < points ? turn.im : -turn.im};
 }
 
 // The transform of 1, 2, 4 or 8 points, which in(j) gives in bit-reversed order, or of 3, 5 or 7 in theirs.
@@ -83,7 +94,7 @@ template <int points, class V, class In, class Out>
             Complex<V> even = first, odd = {};
 #pragma GCC unroll 3
             for (int j = 1; j <= half; ++j) {
-                const Complex<float> turn = turnBy(double(j * k) / points); // a constant
+                const Complex<float> turn = turnOf(j * k, points);
                 even = even + sums[j - 1] * turn.re;
                 odd = odd + differences[j - 1] * turn.im;
             }
