@@ -68,8 +68,9 @@ template <class V>
         {{0.309016994f, -0.951056516f}, {-0.809016994f, -0.587785252f}},
         {{0.623489802f, -0.781831482f}, {-0.222520934f, -0.974927912f}, {-0.900968868f, -0.433883739f}}};
     k %= points;
-    const Complex<float> turn = turns[points / 2 - 1][min(k, points - k) - 1];
-    return {turn.re, 2 * k < points ? turn.im : -turn.im};
+    const bool mirrored = 2 * k > points;
+    const Complex<float> turn = turns[points / 2 - 1][(mirrored ? points - k : k) - 1];
+    return {turn.re, mirrored ? -turn.im : turn.im};
 }
 
 // The transform of 1, 2, 4 or 8 points, which in(j) gives in bit-reversed order, or of 3, 5 or 7 in theirs.
