@@ -166,6 +166,8 @@ TEST(FilterBox, wordsInEveryRoundingMode) {
                     given.sizes = {{6, 2}};
                     given.values = {std::numeric_limits<T>::max()};
                 } else { // any, and some that make halves
+                    given.sizes = imageSizes();
+                    given.sizes.push_back({8199, 1}); // wide images are worked on in parts
                     given.values = finiteValues<T>();
                     for (size_t i = 0; i < given.values.size(); ++i) {
                         given.values[i] = i / 1000 % 2 ? T(i % 2) : given.values[i];
