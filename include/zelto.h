@@ -682,6 +682,137 @@ VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t src
 VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                                int32_t dstStep, RegionSize roiSize);
 
+/* ---- Images: resize ------------------------------------------------------------------------------------ */
+
+/* How a pixel comes from those of the source: a mode, and one of the flags if its bit is added. */
+typedef int32_t ResizeInterpolation;
+enum {
+    resizeModeNearest = 1,    /* the nearest one */
+    resizeModeLinear = 2,     /* between the nearest 2 x 2 */
+    resizeModeCubic = 4,      /* of 4 x 4: the cubic through them */
+    resizeModeBSpline = 5,    /* B-spline: smooth, without any overshoot */
+    resizeModeCatmullRom = 6, /* Catmull-Rom: sharp */
+    resizeModeB05C03 = 7,     /* between the two */
+    resizeModeSuper = 8,      /* the mean of all that it covers, only to reduce */
+    resizeModeLanczos = 16,   /* of 6 x 6: the sharpest */
+
+    /* Without a flag all pixels are written whose centre the source region reaches. With one, those that it
+     * covers wholly, and those around them that it covers in part get a share: of black or, smoothly, of what
+     * was there. */
+    resizeFlagSubpixelEdge = 0x40000000,
+    resizeFlagSmoothEdge = INT32_MIN
+};
+
+/* *pSize = the bytes that a resize with these regions and this interpolation needs as its work buffer.
+ * nChannel: 1, or 4 for AC4 (3 will do); anything else is vekStsNumChannelsErr. */
+VEK_API StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRect* dstRoi, int32_t nChannel,
+                                        ResizeInterpolation interpolation, int32_t* pSize);
+
+/* Enlarges or reduces the region srcRoi of an image. The source's point (x, y) lands at (x * xFactor +
+ * xShift, y * yFactor + yShift) of the destination; whole numbers are corners of pixels. Only pixels in
+ * dstRoi are written, so that a picture can be made in tiles: calls that differ in dstRoi alone fit together.
+ * Pixels of the source around srcRoi are read, too, but none outside the image.
+ *
+ * Both pointers are to the first pixel of the whole image, srcSize is that of the source. The steps aren't
+ * checked and may be negative. pBuffer, at any address, serves one call at a time and needs no preparation.
+ * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics.
+ *
+ * In this order: vekStsNullPtrErr, vekStsSizeErr, vekStsResizeFactorErr for factors that aren't positive,
+ * vekStsInterpolationErr, vekStsResizeFactorErr for a factor of 1 or more with resizeModeSuper; then warnings
+ * that nothing was written: vekStsWrongIntersectROI if srcRoi begins outside the source, vekStsNoOperation if
+ * nothing of it falls into dstRoi. */
+VEK_API StatusCode vekiResizeSqrPixel_8u_C1R(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
+                                             const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
+                                             const RegionRect* dstRoi, double xFactor, double yFactor,
+                                             double xShift, double yShift, ResizeInterpolation interpolation,
+                                             uint8_t* pBuffer);
+VEK_API StatusCode vekiResizeSqrPixel_8u_AC4R(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
+                                              const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
+                                              const RegionRect* dstRoi, double xFactor, double yFactor,
+                                              double xShift, double yShift, ResizeInterpolation interpolation,
+                                              uint8_t* pBuffer);
+
+/* ---- Images: Fourier and cosine transforms ------------------------------------------------------------- */
+
+/* The Fourier transform of real images whose width W and height H are powers of two:
+ *     F(u, v) = sum of f(x, y) * e^(-2 pi i (u x / W + v y / H))
+ * As F(W - u, H - v) is the conjugate of F(u, v), half of the spectrum tells all of it and takes as much room
+ * as the image. So it is packed, for an image of 4 x 4:
+ *     F(0, 0)      Re F(1, 0)   Im F(1, 0)   F(2, 0)
+ *     Re F(0, 1)   Re F(1, 1)   Im F(1, 1)   Re F(2, 1)
+ *     Im F(0, 1)   Re F(1, 2)   Im F(1, 2)   Im F(2, 1)
+ *     F(0, 2)      Re F(1, 3)   Im F(1, 3)   F(2, 2)
+ * Columns 2u - 1 and 2u hold F(u, v) in row v. The first and the last column hold u = 0 and W / 2, which need
+ * no more than v = 0 to H / 2: rows 2v - 1 and 2v, the first and the last row for v = 0 and H / 2, whose
+ * imaginary part is 0. Every channel has a spectrum of its own.
+ *
+ *     ImageFftSpec* spec;
+ *     vekiFFTInitAlloc_R_32f(&spec, 9, 8, 2, 0);                            // images of 512 x 256
+ *     vekiFFTFwd_RToPack_32f_C1R(image, step, spectrum, step, spec, 0);
+ *     ...
+ *     vekiFFTInv_PackToR_32f_C1R(spectrum, step, image, step, spec, 0);
+ *     vekiFFTFree_R_32f(spec);
+ */
+typedef struct ImageFftSpec ImageFftSpec;
+
+/* What the transforms of images of 2^orderX x 2^orderY pixels need; vekiFFTFree_R_32f releases it. Any number
+ * of threads may use it at once. The orders go from 0 to 27, or vekStsFftOrderErr is returned. The flag says
+ * where to divide, so that an image comes back as it was; any other gives vekStsFftFlagErr:
+ *     1   forward by W * H
+ *     2   inverse by W * H
+ *     4   both by the square root of W * H
+ *     8   nowhere: the image comes back W * H times as bright
+ * The hint is of no effect. */
+VEK_API StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY,
+                                          int32_t flag, int32_t hint);
+VEK_API StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec);
+
+/* Forward to the packed spectrum, and back. The source may be the destination. pBuffer is null or, to keep
+ * the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for each row or 16
+ * for each column, whichever is more. Without it images from about 1024 x 1024 on are faster. Returns
+ * vekStsContextMatchErr for an object that vekiFFTInitAlloc_R_32f didn't make. */
+VEK_API StatusCode vekiFFTFwd_RToPack_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTFwd_RToPack_32f_C4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTFwd_RToPack_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                               uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_C4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                               uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_C1IR(float* pSrcDst, int32_t srcDstStep,
+                                               const ImageFftSpec* pFFTSpec, uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_AC4IR(float* pSrcDst, int32_t srcDstStep,
+                                                const ImageFftSpec* pFFTSpec, uint8_t* pBuffer);
+
+/* The cosine transform of images of any size:
+ *     X(u, v) = c(u, W) * c(v, H) * sum of f(x, y) * cos(pi (2x + 1) u / 2W) * cos(pi (2y + 1) v / 2H)
+ * with c(0, n) = sqrt(1 / n), else sqrt(2 / n), in column u of row v. Sides without a prime factor above 7
+ * are the fast ones. */
+typedef struct ImageDctSpec ImageDctSpec;
+
+/* What the transforms of images of one size need; vekiDCTFwdFree_32f releases it. Any number of threads may
+ * use it at once. The hint is of no effect. */
+VEK_API StatusCode vekiDCTFwdInitAlloc_32f(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t hint);
+VEK_API StatusCode vekiDCTFwdFree_32f(ImageDctSpec* pDCTSpec);
+
+/* The source may be the destination. pBuffer isn't used and may be null: but for 8 x 8 pixels, the functions
+ * allocate what they need. Returns vekStsContextMatchErr for an object that vekiDCTFwdInitAlloc_32f didn't
+ * make. */
+VEK_API StatusCode vekiDCTFwd_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                      const ImageDctSpec* pDCTSpec, uint8_t* pBuffer);
+VEK_API StatusCode vekiDCTFwd_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                       const ImageDctSpec* pDCTSpec, uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif
