@@ -1,5 +1,6 @@
 #include "core/memory.h"
 #include "image/filter/width_limits.h"
+#include "level/internals.h"
 #include "simd/map.h"
 
 #include <algorithm>
@@ -395,7 +396,7 @@ static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t
 }
 
 template <Layout layout, class T>
-static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
+static StatusCode filterBox(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                             RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: stepError(srcStep, dstStep) ?: sizeError(roiSize)
                                ?: windowError(maskSize, anchor) ?: boxWidthLimitError<T, layout>(roiSize.width, maskSize)) {
@@ -421,5 +422,14 @@ BOX(vekiFilterBox_16u_C1R, C1, uint16_t)
 BOX(vekiFilterBox_16s_C1R, C1, int16_t)
 BOX(vekiFilterBox_16s_AC4R, AC4, int16_t)
 BOX(vekiFilterBox_32f_C1R, C1, float)
+
+template <class T>
+constexpr BoxesOf<T> boxesOf = {{filterBox<C1, T>, filterBox<C3, T>, filterBox<C4, T>, filterBox<AC4, T>}};
+
+const BoxKernels* boxKernels() {
+    static constexpr BoxKernels kernels = {boxesOf<uint8_t>, boxesOf<int16_t>, boxesOf<uint16_t>,
+                                           boxesOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

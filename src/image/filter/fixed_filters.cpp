@@ -2,6 +2,7 @@
 // fastest: first down the columns, then along the rows.
 #include "image/filter/fixed_filters.h"
 
+#include "level/internals.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {
@@ -338,19 +339,24 @@ static StatusCode filter(const Region<S, D>& region) {
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-template <class Mask, Layout layout, WidthLimit limit = sumsOfOneRow, class S, class D>
-static StatusCode checked(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,
-                          int32_t mask = 33) {
+template <class Mask, Layout layout, WidthLimit limit, class S, class D>
+static StatusCode filterWith(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,
+                             int32_t mask) {
     return checkedFilter<layout, Mask::side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
                                                     filter<Mask, layout, S, D>);
+}
+
+template <class Mask, Layout layout, WidthLimit limit = sumsOfOneRow, class S, class D>
+static StatusCode fixedFilter(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+    return filterWith<Mask, layout, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side);
 }
 
 #define WITH_MASK(name, layout, T, Mask3x3, Mask5x5, limit5x5)                                               \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     int32_t mask) {                                                                          \
         constexpr WidthLimit limit3x3 = limit5x5 == noLimit ? noLimit : sumsOfOneRow;                        \
-        auto run = mask == 55 ? checked<Mask5x5, layout, limit5x5, T, T>                                     \
-                              : checked<Mask3x3, layout, limit3x3, T, T>;                                    \
+        auto run = mask == 55 ? filterWith<Mask5x5, layout, limit5x5, T, T>                                  \
+                              : filterWith<Mask3x3, layout, limit3x3, T, T>;                                 \
         return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
     }
 WITH_MASK(vekiFilterGauss_8u_C1R, C1, uint8_t, Gauss3x3, Gauss5x5,
@@ -368,23 +374,93 @@ WITH_MASK(vekiFilterLaplace_8u_AC4R, AC4, uint8_t, Hipass<3>, Laplace5x5, sumsOf
 WITH_MASK(vekiFilterLaplace_16s_C1R, C1, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
 WITH_MASK(vekiFilterLaplace_16s_AC4R, AC4, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
 
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t,
+             fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>)
 IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t,
-             checked<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, C1, sumsOfTwoRows>)
+             fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t,
+             fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>)
 IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t,
-             checked<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<2>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<2>, AC4>)
+             fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, fixedFilter<VerticalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, fixedFilter<VerticalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, fixedFilter<VerticalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, fixedFilter<VerticalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t,
+             fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t,
+             fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t,
+             fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t,
+             fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, fixedFilter<VerticalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, fixedFilter<VerticalEdges<2>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, fixedFilter<VerticalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, fixedFilter<VerticalEdges<2>, AC4>)
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+template <class Mask, class T>
+constexpr Layouts<T> everyLayout = {
+    fixedFilter<Mask, C1, noLimit, T, T>, fixedFilter<Mask, C3, noLimit, T, T>,
+    fixedFilter<Mask, C4, noLimit, T, T>, fixedFilter<Mask, AC4, noLimit, T, T>};
+
+template <class T>
+constexpr MeansOf<T> meansOf = {
+    .gauss3x3 = everyLayout<Gauss3x3, T>,
+    .gauss5x5 = everyLayout<Gauss5x5, T>,
+    .lowpass3x3 = everyLayout<Lowpass<3>, T>,
+    .lowpass5x5 = everyLayout<Lowpass<5>, T>,
+};
+template <class T>
+constexpr DifferencesOf<T> differencesOf = {
+    .hipass3x3 = everyLayout<Hipass<3>, T>,
+    .hipass5x5 = everyLayout<Hipass<5>, T>,
+    .laplace5x5 = everyLayout<Laplace5x5, T>,
+    .sharpen3x3 = everyLayout<Sharpen3x3, T>,
+    .prewittHoriz = everyLayout<HorizontalEdges<1>, T>,
+    .prewittVert = everyLayout<VerticalEdges<1>, T>,
+    .sobelHoriz = everyLayout<HorizontalEdges<2>, T>,
+    .sobelVert = everyLayout<VerticalEdges<2>, T>,
+};
+
+constexpr Weights smooth111 = {3, {1, 1, 1}}, smooth121 = {3, {1, 2, 1}}, smooth3_10_3 = {3, {3, 10, 3}},
+                  smooth5 = {5, {1, 4, 6, 4, 1}}, firstLessLast = {3, {1, 0, -1}},
+                  lastLessFirst = {3, {-1, 0, 1}}, second3 = {3, {1, -2, 1}}, first5 = {5, {1, 2, 0, -2, -1}},
+                  negativeFirst5 = {5, {-1, -2, 0, 2, 1}}, second5 = {5, {1, 0, -2, 0, 1}};
+
+template <class Mask, class S>
+constexpr ImageFunction<S, int16_t> to16s = fixedFilter<Mask, C1, noLimit, S, int16_t>;
+
+template <class S>
+constexpr DerivativesOf<S, int16_t> derivativesOf = {
+    .scharrHoriz = to16s<Separable<lastLessFirst, smooth3_10_3>, S>,
+    .scharrVert = to16s<Separable<smooth3_10_3, lastLessFirst>, S>,
+    .secondHoriz3x3 = to16s<Separable<second3, smooth121>, S>,
+    .secondVert3x3 = to16s<Separable<smooth121, second3>, S>,
+};
+template <class S>
+constexpr WideDerivativesOf<S> wideDerivativesOf = {
+    .laplace3x3 = to16s<Hipass<3>, S>,
+    .laplace5x5 = to16s<Laplace5x5, S>,
+    .prewittVert = to16s<Separable<smooth111, firstLessLast>, S>,
+    .sobelHoriz = to16s<Separable<lastLessFirst, smooth121>, S>,
+    .sobelVert = to16s<Separable<smooth121, firstLessLast>, S>,
+    .cross3x3 = to16s<Separable<lastLessFirst, firstLessLast>, S>,
+    .firstHoriz5x5 = to16s<Separable<negativeFirst5, smooth5>, S>,
+    .firstVert5x5 = to16s<Separable<smooth5, first5>, S>,
+    .secondHoriz5x5 = to16s<Separable<second5, smooth5>, S>,
+    .secondVert5x5 = to16s<Separable<smooth5, second5>, S>,
+    .cross5x5 = to16s<Separable<negativeFirst5, first5>, S>,
+};
+
+const FixedFilterKernels* fixedFilterKernels() {
+    static constexpr FixedFilterKernels kernels = {
+        meansOf<uint8_t>,       meansOf<int16_t>,           meansOf<uint16_t>,
+        differencesOf<uint8_t>, differencesOf<int16_t>,     derivativesOf<uint8_t>,
+        derivativesOf<int8_t>,  wideDerivativesOf<uint8_t>, wideDerivativesOf<int8_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

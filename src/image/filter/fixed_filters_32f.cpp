@@ -3,6 +3,7 @@
 // Brackets that look idle aren't.
 #include "core/memory.h"
 #include "image/filter/fixed_filters.h"
+#include "level/internals.h"
 
 #include <cstring>
 
@@ -412,5 +413,47 @@ EDGES(vekiFilterPrewittHoriz_32f_C1R, Sum111, LastLessFirst, sumsOfTwoRows)
 EDGES(vekiFilterPrewittVert_32f_C1R, FirstLessLast, Sum111, sumsOfOneRow)
 EDGES(vekiFilterSobelHoriz_32f_C1R, Sum121, LastLessFirst, sumsOfTwoRows)
 EDGES(vekiFilterSobelVert_32f_C1R, FirstLessLast, Sum121, sumsOfOneRow)
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+template <auto filter, Layout layout, int side>
+static StatusCode unlimited(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                            RegionSize roiSize) {
+    return checkedFilter<layout, side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side, filter);
+}
+
+#define EVERY_LAYOUT(side, filter, ...)                                                                      \
+    {                                                                                                        \
+        unlimited<filter<__VA_ARGS__, C1>, C1, side>, unlimited<filter<__VA_ARGS__, C3>, C3, side>,          \
+            unlimited<filter<__VA_ARGS__, C4>, C4, side>, unlimited<filter<__VA_ARGS__, AC4>, AC4, side>     \
+    }
+
+// The baseline knows no order for these.
+const FixedFilterKernels32f* fixedFilterKernels32f() {
+    static constexpr FixedFilterKernels32f kernels = {
+        {
+            .gauss3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum121, Scaled<Sum121, 0.0625f>),
+            .gauss5x5 = EVERY_LAYOUT(5, filter5x5, Gauss5x5),
+            .lowpass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, Scaled<Sum111, 1 / 9.f>),
+            .lowpass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, lowpass),
+        },
+        {
+            .hipass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, PixelLessSums<9>),
+            .hipass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, hipass),
+            .laplace5x5 = EVERY_LAYOUT(5, filter5x5, Laplace5x5),
+            .sharpen3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, Scaled<PixelLessSums<17>, 0.125f>),
+            .prewittHoriz = EVERY_LAYOUT(3, filterColumnsFirst, LastLessFirst, Sum111),
+            .prewittVert = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, FirstLessLast),
+            .sobelHoriz = EVERY_LAYOUT(3, filterColumnsFirst, LastLessFirst, Sum121),
+            .sobelVert = EVERY_LAYOUT(3, filterColumnsFirst, Sum121, FirstLessLast),
+        },
+        {
+            .scharrHoriz = unlimited<filterColumnsFirst<LastLessFirst, Sum3_10_3, C1>, C1, 3>,
+            .scharrVert = unlimited<filterColumnsFirst<Sum3_10_3, LastLessFirst, C1>, C1, 3>,
+            .secondHoriz3x3 = unlimited<filterColumnsFirst<OuterLessMiddle, Sum121, C1>, C1, 3>,
+            .secondVert3x3 = unlimited<filterColumnsFirst<Sum121, OuterLessMiddle, C1>, C1, 3>,
+        }};
+    return rowsFirst ? nullptr : &kernels;
+}
 
 } // namespace zelto::LEVEL
