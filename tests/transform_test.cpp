@@ -1,4 +1,3 @@
-#include "core/memory.h"
 #include "frame.h"
 
 #include <algorithm>
@@ -168,11 +167,8 @@ TEST(Transform, fourier) {
         auto withBuffer = [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
             const Fft spec(size);
             const WorkBuffer buffer(std::max(64 * size.height, 16 * size.width) + 15);
-            const MemoryFunctions before = gMemoryFunctions;
-            gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
-            const StatusCode status = function(src, srcStep, dst, dstStep, spec, buffer);
-            gMemoryFunctions = before;
-            return status;
+            const EmptyHeap emptyHeap;
+            return function(src, srcStep, dst, dstStep, spec, buffer);
         };
         expectImage<float>(powersOfTwo(layout), call, model);
         expectImage<float>(powersOfTwo(layout), withBuffer, model);
@@ -380,8 +376,7 @@ TEST(Transform, checksArguments) {
     forEachLevel([&] {
         const Fft fft({64, 64});
         const Dct dct({64, 64});
-        const MemoryFunctions before = gMemoryFunctions;
-        gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+        const EmptyHeap emptyHeap;
         EXPECT_EQ(vekiFFTInitAlloc_R_32f(anyDst, 5, 5, 1, 0), vekStsMemAllocErr);
         EXPECT_EQ(vekiDCTFwdInitAlloc_32f(anyDst, {5, 5}, 0), vekStsMemAllocErr);
         auto expectAll = [](auto function, const auto& spec, auto none, auto other) {
@@ -397,7 +392,6 @@ TEST(Transform, checksArguments) {
         expectAll(vekiFFTInv_PackToR_32f_AC4R, fft, noFft, notFft);
         expectAll(vekiDCTFwd_32f_C1R, dct, noDct, notDct);
         expectAll(vekiDCTFwd_32f_AC4R, dct, noDct, notDct);
-        gMemoryFunctions = before;
         EXPECT_EQ(anyDst.memory, AnyPointer().memory);
     });
 }
