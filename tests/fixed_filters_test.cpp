@@ -321,6 +321,98 @@ TEST(FixedFilters, hipassOfFloatsKeepsRunningSums) {
     });
 }
 
+// ---- Floats that no export reaches ------------------------------------------------------------------------
+
+Given<float> floatsIn(Layout layout, int radius) {
+    return {.layout = layout,
+            .border = {radius, radius, radius, radius},
+            .sizes = imageSizes(),
+            .values = finiteValues<float>(),
+            .lowestLevel = levelM7};
+}
+
+TEST(FixedFilters, weighFloatsInEveryLayout) {
+    auto expect = []<class Group>(const Mask& mask, Layouts<float> Group::*filter) {
+        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
+            Given<float> given = floatsIn(layout, mask.side / 2);
+            given.values.clear(); // running sums keep what large values leave, so all are of a size
+            for (int i = 0; i < 997; ++i) {
+                given.values.push_back(float(i * i % 997) / 64);
+            }
+            given.error = 1e-5;
+            expectImage<float>(given, function, [&](auto src, int x, int y, int c) {
+                double sum = 0;
+                for (int i = 0; i < int(mask.weights.size()); ++i) {
+                    sum += mask.weights[i] *
+                           src(x + i % mask.side - mask.side / 2, y + i / mask.side - mask.side / 2, c);
+                }
+                return float(sum / mask.divisor);
+            });
+        });
+    };
+    forEachMean<float>(expect);
+    forEachDifference<float>(expect);
+}
+
+// What three columns' sums and a multiple of the pixel make together, bracket by bracket.
+float inOrder(char order, float l, float m, float r, float p) {
+    switch (order) {
+    case 'a':
+        return (l + m) + r;
+    case 'b':
+        return l + (m + r);
+    case 'c':
+        return (l + r) + m;
+    case 'd':
+        return (l + 2 * m) + r;
+    case 'e':
+        return (l + r) + 2 * m;
+    case 'f':
+        return (l + m) + (m + r);
+    case 'g':
+        return ((p - l) - m) - r;
+    case 'h':
+        return (p - (l + m)) - r;
+    case 'i':
+        return (p - l) - (m + r);
+    case 'j':
+        return p - ((l + m) + r);
+    default:
+        return p - (l + (m + r));
+    }
+}
+
+TEST(FixedFilters, addFloatsOfEveryLayoutInOrder) {
+    using Means = MeansOf<float>;
+    using Differences = DifferencesOf<float>;
+    constexpr float sum[] = {1, 1, 1}, difference[] = {-1, 0, 1};
+    // Orders for the first and second half of eight elements, for four behind them, and for the rest.
+    auto expect = [&](auto filter, const float* down, float multiple, float scale, const char* c3,
+                      const char* c4, const char* ac4) {
+        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
+            const char* orders = layout == C3 ? c3 : layout == C4 ? c4 : ac4;
+            if (layout == C1) {
+                return; // as the exports'
+            }
+            expectImage<float>(floatsIn(layout, 1), function, [&](auto src, int x, int y, int c) {
+                auto column = [&](int dx) {
+                    return (down[0] * src(x + dx, y - 1, c) + down[1] * src(x + dx, y, c)) +
+                           down[2] * src(x + dx, y + 1, c);
+                };
+                const int i = x * layout.channels + c, count = src.size.width * layout.channels;
+                const int place = i < count / 8 * 8 ? i / 4 % 2 : i < count / 4 * 4 ? 2 : 3;
+                return inOrder(orders[place], column(-1), column(0), column(1), multiple * src(x, y, c)) *
+                       scale;
+            });
+        });
+    };
+    expect(&Means::lowpass3x3, sum, 0, 1 / 9.f, "aaaa", "bac", "bac");
+    expect(&Differences::prewittHoriz, difference, 0, 1, "aaaa", "bac", "bac");
+    expect(&Differences::sobelHoriz, difference, 0, 1, "ddde", "fff", "fff");
+    expect(&Differences::hipass3x3, sum, 9, 1, "hgjg", "kjj", "ihj");
+    expect(&Differences::sharpen3x3, sum, 17, 0.125f, "hgjg", "kjj", "ihj");
+}
+
 // ---- Errors -----------------------------------------------------------------------------------------------
 
 TEST(FixedFilters, checkArguments) {
