@@ -711,6 +711,56 @@ VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t src
 VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                                int32_t dstStep, RegionSize roiSize);
 
+/* ---- Images: resize ------------------------------------------------------------------------------------ */
+
+/* How a pixel comes from those of the source: a mode, and one of the flags if its bit is added. */
+typedef int32_t ResizeInterpolation;
+enum {
+    resizeModeNearest = 1,    /* the nearest one */
+    resizeModeLinear = 2,     /* between the nearest 2 x 2 */
+    resizeModeCubic = 4,      /* of 4 x 4: the cubic through them */
+    resizeModeBSpline = 5,    /* B-spline: smooth, without any overshoot */
+    resizeModeCatmullRom = 6, /* Catmull-Rom: sharp */
+    resizeModeB05C03 = 7,     /* between the two */
+    resizeModeSuper = 8,      /* the mean of all that it covers, only to reduce */
+    resizeModeLanczos = 16,   /* of 6 x 6: the sharpest */
+
+    /* Without a flag all pixels are written whose centre the source region reaches. With one, those that it
+     * covers wholly, and those around them that it covers in part get a share: of black or, smoothly, of what
+     * was there. */
+    resizeFlagSubpixelEdge = 0x40000000,
+    resizeFlagSmoothEdge = INT32_MIN
+};
+
+/* *pSize = the bytes that a resize with these regions and this interpolation needs as its work buffer.
+ * nChannel: 1, or 4 for AC4 (3 will do); anything else is vekStsNumChannelsErr. */
+VEK_API StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRect* dstRoi, int32_t nChannel,
+                                        ResizeInterpolation interpolation, int32_t* pSize);
+
+/* Enlarges or reduces the region srcRoi of an image. The source's point (x, y) lands at (x * xFactor +
+ * xShift, y * yFactor + yShift) of the destination; whole numbers are corners of pixels. Only pixels in
+ * dstRoi are written, so that a picture can be made in tiles: calls that differ in dstRoi alone fit together.
+ * Pixels of the source around srcRoi are read, too, but none outside the image.
+ *
+ * Both pointers are to the first pixel of the whole image, srcSize is that of the source. The steps aren't
+ * checked and may be negative. pBuffer, at any address, serves one call at a time and needs no preparation.
+ * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics.
+ *
+ * In this order: vekStsNullPtrErr, vekStsSizeErr, vekStsResizeFactorErr for factors that aren't positive,
+ * vekStsInterpolationErr, vekStsResizeFactorErr for a factor of 1 or more with resizeModeSuper; then warnings
+ * that nothing was written: vekStsWrongIntersectROI if srcRoi begins outside the source, vekStsNoOperation if
+ * nothing of it falls into dstRoi. */
+VEK_API StatusCode vekiResizeSqrPixel_8u_C1R(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
+                                             const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
+                                             const RegionRect* dstRoi, double xFactor, double yFactor,
+                                             double xShift, double yShift, ResizeInterpolation interpolation,
+                                             uint8_t* pBuffer);
+VEK_API StatusCode vekiResizeSqrPixel_8u_AC4R(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
+                                              const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
+                                              const RegionRect* dstRoi, double xFactor, double yFactor,
+                                              double xShift, double yShift, ResizeInterpolation interpolation,
+                                              uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif

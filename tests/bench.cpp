@@ -1,7 +1,7 @@
 // The speed of every call in the table at every level. Besides the options of Google Benchmark, such as
 // --benchmark_filter=veksCopy, it takes --size=64x1 for pictures other than 1920x1080.
 //
-// `copies` is the time in copies of as many bytes as the picture has pixels, made right before and after.
+// `copies` is the time in copies of as many bytes as the call makes pixels, made right before and after.
 // Both times are the fastest of many, which is what other work on the machine disturbs least.
 #include "calls.h"
 #include "core/dispatch.h"
@@ -33,7 +33,11 @@ static int64_t batchFor(auto&& work) {
 }
 
 static double fastestCopy(size_t bytes) {
-    static std::vector<char> from(bytes, 1), to(bytes);
+    static std::vector<char> from, to;
+    if (from.size() < bytes) {
+        from.assign(bytes, 1);
+        to.assign(bytes, 1);
+    }
     auto copy = [&] {
         memcpy(to.data(), from.data(), bytes);
         benchmark::ClobberMemory();
@@ -61,12 +65,14 @@ static void measure(benchmark::State& state, const Call& call, int32_t level) {
 
     auto work = [&] { call.run(w); };
     const int64_t times = batchFor(work);
-    double copy = fastestCopy(w.len), fastest = 1;
+    const RegionSize made = call.made(w);
+    const int64_t pixels = int64_t(made.width) * made.height;
+    double copy = fastestCopy(pixels), fastest = 1;
     while (state.KeepRunningBatch(times)) {
         fastest = std::min(fastest, secondsFor(times, work) / times);
     }
-    copy = std::min(copy, fastestCopy(w.len));
-    state.counters["ns/pixel"] = fastest * 1e9 / w.len;
+    copy = std::min(copy, fastestCopy(pixels));
+    state.counters["ns/pixel"] = fastest * 1e9 / pixels;
     state.counters["copies"] = fastest / copy;
 
     for (const Call& step : call.tearDown) {

@@ -1,11 +1,20 @@
 // The table of calls: one line for each export, written as a user would call it.
 //     CALL(veksCopy_8u, w.src8u, w.dst8u, w.len);
 // The benchmark times these calls, and the test of the Windows library compares what they do in both
-// libraries.
+// libraries. What a call needs can be prepared once, and it may make a picture of another size:
+//     CALL(vekiEnlarge_8u_C1R, w.src8u, w.step8, w.size, w.dst8u, 2 * w.step8, w.scaled(1.7), spec(w),
+//          w.buffer(*w.dst32s))
+//         .as("1.7")
+//         .makes([](const Workspace& w) { return w.scaled(1.7); })
+//         .before(STEP(vekiEnlargeInitAlloc, &spec(w), 1.7))
+//         .before(STEP(vekiEnlargeGetBufSize, w.size, w.dst32s))
+//         .after(STEP(vekiEnlargeFree, spec(w)));
+// where spec(w) is w.object by its own type, as `state(w)` in calls/stats.cpp.
 #pragma once
 
 #include "zelto.h"
 
+#include <algorithm>
 #include <deque>
 #include <memory>
 #include <span>
@@ -17,14 +26,20 @@ namespace zelto {
 // Pictures of every element type to call functions with. Two workspaces of one size hold the same data.
 class Workspace {
 public:
-    static constexpr int border = 8; // pixels around the region, on every side, that filters may read
+    static constexpr int border = 50; // pixels around the region, on every side, that filters may read
 
     explicit Workspace(RegionSize);
 
     RegionSize size;
     int32_t len; // the pixels of a picture, taken as a vector
 
-    // The first pixels of the regions. There is room for four channels; the second source is a vector.
+    // The size of a picture that is enlarged or reduced.
+    RegionSize scaled(double factor) const {
+        return {std::max(1, int(size.width * factor)), std::max(1, int(size.height * factor))};
+    }
+
+    // The first pixels of the regions. There is room for four channels, in dst8u also for twice the width and
+    // height, with twice the step. The second source is a vector.
     const uint8_t *src8u, *second8u;
     const uint16_t *src16u, *second16u;
     const int16_t *src16s, *second16s;
@@ -46,8 +61,16 @@ public:
     // From row to row in bytes, where an element has 8, 16 or 32 bits. Four channels: 4 * w.step8.
     int32_t step8, step16, step32;
 
-    // All of the above, sources, surroundings and gaps included: what a call did, and must not have done.
+    // All pictures with their surroundings and gaps: what a call did, and must not have done.
     std::span<const uint8_t> bytes() const { return {memory[0].bytes, lines * sizeof(CacheLine)}; }
+
+    // Memory for a call to work in, the same each time unless more is wanted than before.
+    uint8_t* buffer(size_t size) {
+        if (work.size() * sizeof(CacheLine) < size) {
+            work.resize(size / sizeof(CacheLine) + 1);
+        }
+        return reinterpret_cast<uint8_t*>(work.data());
+    }
 
 private:
     struct alignas(64) CacheLine {
@@ -55,6 +78,7 @@ private:
     };
     std::unique_ptr<CacheLine[]> memory;
     size_t lines = 0;
+    std::vector<CacheLine> work;
 };
 
 struct Call {
@@ -62,6 +86,7 @@ struct Call {
     int (*function)(Workspace&, void* windowsEntry); // null: the native library's
     std::string variant = {};
     std::vector<Call> setUp = {}, tearDown = {};
+    RegionSize (*made)(const Workspace&) = [](const Workspace& w) { return w.size; };
 
     // The status of the native library's function, or of a Windows library's at this address.
     int run(Workspace& w) const { return function(w, nullptr); }
@@ -70,6 +95,11 @@ struct Call {
     // Tells further lines for one export apart: `CALL(...).as("5x5");`
     Call& as(std::string text) {
         variant = "/" + text;
+        return *this;
+    }
+    // The size of what the call makes, if it isn't w.size.
+    Call& makes(RegionSize (*region)(const Workspace&)) {
+        made = region;
         return *this;
     }
     // Calls to make once before and after, on the same library:

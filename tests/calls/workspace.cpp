@@ -17,8 +17,10 @@ static T randomElement(uint64_t& state) {
 }
 
 Workspace::Workspace(RegionSize pictureSize) : size(pictureSize), len(size.width * size.height) {
+    // An odd number of cache lines, since rows a multiple of 2048 bytes apart push each other out of the
+    // cache.
     constexpr size_t channels = 4, line = sizeof(CacheLine);
-    const size_t rowLength = (size.width + 2 * border + line - 1) / line * line;
+    const size_t rowLength = ((size.width + 2 * border + line - 1) / line | 1) * line;
     const size_t above = channels * (border * rowLength + line);
     const size_t room = 2 * above + channels * rowLength * size.height;
     step8 = int32_t(rowLength);
@@ -26,7 +28,7 @@ Workspace::Workspace(RegionSize pictureSize) : size(pictureSize), len(size.width
     step32 = 4 * step8;
 
     constexpr size_t sizeOfAllTypes = 1 + 2 + 2 + 4 + 4 + 4;
-    memory = std::make_unique<CacheLine[]>((2 * room + len) * sizeOfAllTypes / line + 32);
+    memory = std::make_unique<CacheLine[]>(((2 * room + len) * sizeOfAllTypes + 3 * room) / line + 32);
     uint64_t state = 1;
     auto place = [&]<class T>(T*& pixels, size_t before, size_t elements) {
         using Element = std::remove_const_t<T>;
@@ -40,7 +42,7 @@ Workspace::Workspace(RegionSize pictureSize) : size(pictureSize), len(size.width
     auto placeAll = [&](auto*& src, auto*& second, auto*& dst) {
         place(src, above, room);
         place(second, 0, len);
-        place(dst, above, room);
+        place(dst, above, sizeof *dst == 1 ? 4 * room : room);
     };
     placeAll(src8u, second8u, dst8u);
     placeAll(src16u, second16u, dst16u);

@@ -1,0 +1,95 @@
+// Resizing: what the functions that fill a call's rectangle have in common.
+#pragma once
+
+#include "image/region.h"
+#include "image/resize/state.h"
+#include "simd/map.h"
+
+namespace zelto::LEVEL {
+
+// ---- Places ----------------------------------------------------------------------------------------------
+
+// The place of a destination pixel's centre in the source; a whole number is the centre of a source pixel.
+// i counts from the first one written.
+[[gnu::always_inline]] inline double centreOf(const ResizeAxis& axis, int64_t i) {
+    return ((double(axis.first + i) + 0.5) * axis.invFactor - 0.5) + axis.offset;
+}
+
+// The source pixel at or before s, and how far behind it s lies. Positions may be absurd: at most one pixel
+// outside.
+struct SourcePlace {
+    int32_t pixel;
+    double fraction;
+
+    [[gnu::always_inline]] SourcePlace(double s, int32_t size) {
+        const double whole = __builtin_floor(s);
+        pixel = int32_t(whole > -1 ? whole < size - 1 ? whole : size - 1 : -1);
+        fraction = s - whole < 1 ? s - whole : 0;
+    }
+};
+
+// ---- Pixels ----------------------------------------------------------------------------------------------
+
+// Several channels take four lanes a pixel, whatever the layout, so that only what loads and stores pixels
+// has to know it.
+template <Layout layout>
+constexpr int pixelLanes = layout.channels == 1 ? 1 : 4;
+
+// A pixel of several channels, or four of one, as floats or integers of 32 bits. Nothing behind them is read.
+template <class V, Layout layout, class T>
+[[gnu::always_inline]] inline V loadPixel(const T* p) {
+    if constexpr (layout.channels == 3) {
+        T channels[4] = {};
+        __builtin_memcpy(channels, p, 3 * sizeof(T));
+        return AllLanes<V>::load(channels);
+    } else {
+        return AllLanes<V>::load(p);
+    }
+}
+
+// Writes the first `lanes` lanes to the pixels from dst on.
+template <Layout layout, class T>
+[[gnu::always_inline]] inline void storePixels(T* dst, Vector<T> v, int lanes) {
+    constexpr int most = lanesOf<Vector<T>>;
+    if constexpr (layout.channels == 3 || (layout.keepsAlpha && sizeof(T) == 4)) {
+        for (int i = 0; i < lanes; i += 4) {
+            __builtin_memcpy(dst + i / 4 * layout.channels, reinterpret_cast<T*>(&v) + i, 3 * sizeof(T));
+        }
+    } else {
+        if constexpr (layout.keepsAlpha) {
+            v = keepAlpha(v, lanes < most ? loadPart<Vector<T>>(dst, lanes) : load<Vector<T>>(dst));
+        }
+        lanes < most ? storePart(dst, v, lanes) : store(dst, v);
+    }
+}
+
+// Calls fill(image) for each plane. srcRow(y) is a row of the whole source, dstRow(y) one of those that are
+// written, and `width` counts the elements written in each.
+template <class T, Layout layout, class Fill>
+[[gnu::always_inline]] inline void forEachPlane(const ResizeState& state, Fill fill) {
+    for (int i = 0; i < state.planes; ++i) {
+        fill(Region<T>{static_cast<const T*>(state.src[i]), state.srcStep, static_cast<T*>(state.dst[i]),
+                       state.dstStep, int64_t(state.x.count) * layout.channels, state.y.count});
+    }
+}
+
+// ---- Kernels ---------------------------------------------------------------------------------------------
+
+// These fill the rectangle of a call.
+template <class T, Layout layout>
+void resizeByNearest(const ResizeState&);
+template <class T, Layout layout>
+void resizeByLinear(const ResizeState&);
+template <class T, Layout layout>
+void resizeByCubic(const ResizeState&); // four kernels, as the mode says
+template <class T, Layout layout>
+void resizeByLanczos(const ResizeState&);
+template <class T, Layout layout>
+void resizeByArea(const ResizeState&);
+
+// At half the size a pixel is often the plain mean of four, from (column, row) of the source on: by area, and
+// by linear where centres lie between pixels. False when it isn't so.
+template <class T, Layout layout>
+bool resizeByHalves(const ResizeState&, int64_t column, int64_t row);
+
+} // namespace zelto::LEVEL
