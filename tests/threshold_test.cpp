@@ -27,7 +27,6 @@ TEST(Threshold, replacesWhatIsBeyond) {
 
 TEST(Threshold, treatsChannelsByThemselvesAndKeepsAlpha) {
     static constexpr uint8_t thresholds[] = {0, 100, 254}, values[] = {1, 2, 3};
-    // At odd addresses every level follows the exact step.
     Given<uint8_t> given = {.layout = AC4, .oddSteps = OddSteps::untried};
     auto greater = [](auto src, int x, int y, int c) {
         return src(x, y, c) > thresholds[c] ? values[c] : src(x, y, c);
@@ -38,6 +37,27 @@ TEST(Threshold, treatsChannelsByThemselvesAndKeepsAlpha) {
     expectImage<uint8_t>(given, with(vekiThreshold_GTVal_8u_AC4IR, thresholds, values), greater);
     expectImage<uint8_t>(given, with(vekiThreshold_LTVal_8u_AC4IR, thresholds, values), less);
     expectImage<uint8_t>(given, with(vekiThreshold_LTVal_8u_AC4R, thresholds, values), less);
+}
+
+// The baseline rounds steps down to whole pixels where both images are aligned, and only there.
+TEST(Threshold, pixelsWithAlphaAtOddSteps) {
+    static constexpr uint8_t thresholds[3] = {}, values[3] = {};
+    alignas(4) const std::array<uint8_t, 12> src = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
+    forEachLevel([&] {
+        for (int from : {0, 1}) {
+            for (int to : {0, 2}) {
+                alignas(4) std::array<uint8_t, 12> dst = {}, expected = {};
+                const int step = currentLevel() == levelMx && from + to == 0 ? 4 : 5;
+                for (int c = 0; c < 3; ++c) {
+                    expected[to + c] = src[from + c];
+                    expected[to + step + c] = src[from + step + c];
+                }
+                EXPECT_EQ(vekiThreshold_LTVal_8u_AC4R(&src[from], 5, &dst[to], 5, {1, 2}, thresholds, values),
+                          vekStsNoErr);
+                EXPECT_EQ(dst, expected);
+            }
+        }
+    });
 }
 
 // With a positive NaN, a negative one, and zeros of both signs the baseline decides by the bits.
