@@ -175,10 +175,17 @@ void forEachImage(Given<T> given, Body body, std::source_location where = std::s
 
 // A function with the arguments that follow the buffers and their size:
 //     with(vekiThreshold_LTVal_8u_C1R, threshold, value)
-template <class... Parameters, class... Last>
-auto with(StatusCode (*function)(Parameters...), Last... last) {
+template <class Function, class... Last>
+auto with(Function function, Last... last) {
     return
         [=](auto... first) -> decltype(function(first..., last...)) { return function(first..., last...); };
+}
+
+// A function that no export reaches, for each call picked anew from the running level's table:
+//     kernelOf(thresholdKernels, [](const ThresholdsOf<T>& kernels) { return kernels.gtVal.c3; })
+template <class Table, class Pick>
+auto kernelOf(const Table* (*table)(), Pick pick) {
+    return [=](auto... all) -> decltype(pick(*table())(all...)) { return pick(*table())(all...); };
 }
 
 // The same where a constant stands between source and destination:
