@@ -1,5 +1,6 @@
 // Filters with a kernel of the caller's.
 #include "image/filter/window_sums.h"
+#include "level/internals.h"
 #include "level/rounding.h"
 
 namespace zelto::LEVEL {
@@ -15,7 +16,6 @@ static bool asBaseline(int64_t elementsInRow, RegionSize kernel) {
 // Sums of floats that become 16-bit elements. What two rows of the result share, they add up in groups.
 template <Layout layout, class T, class Result>
 static bool sumInGroups(const Region<T>& region, RegionSize kernel, const float* taps, Result result) {
-    constexpr Order firstThreeTogether = {5, {{0, 3}, {3, 1}, {4, 1}}};
     if (kernel.width % 4 != 1) {
         return sumWindows<layout>(region, kernel, taps, result);
     }
@@ -258,7 +258,11 @@ static StatusCode convolveScaled(const Convolution<layout, T>& c, const int32_t*
 
 // ---- Floats -----------------------------------------------------------------------------------------------
 
-static StatusCode convolveFloat(const Convolution<C1, float>& c, const float* pKernel) {
+template <Layout layout>
+static StatusCode convolveFloat(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
+                                RegionPoint anchor) {
+    const Convolution<layout, float> c = {pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor};
     if (StatusCode error = nullError(c.src, c.dst, pKernel) ?: sizeError(c.size) ?: sizeError(c.kernel)
                            ?: c.stepError()) {
         return error;
@@ -271,9 +275,10 @@ static StatusCode convolveFloat(const Convolution<C1, float>& c, const float* pK
         taps[i] = tap(i);
     }
     auto sum = [&](const Region<float>& part) {
-        return taps && sumWindows<C1>(part, c.kernel, taps.data(), [](const FloatVector* v) { return *v; });
+        return taps &&
+               sumWindows<layout>(part, c.kernel, taps.data(), [](const FloatVector* v) { return *v; });
     };
-    if constexpr (targetLevel >= levelE9) {
+    if constexpr (targetLevel >= levelE9 && layout.channels == 1) {
         if ((c.kernel.width == 3 || c.kernel.width == 5) && !asBaseline(region.width, c.kernel) &&
             c.srcStep % 16 == 0 && uintptr_t(region.src) % sizeof(float) == 0) {
             const int64_t edge = min<int64_t>(region.width, 32);
@@ -287,7 +292,7 @@ static StatusCode convolveFloat(const Convolution<C1, float>& c, const float* pK
         }
     }
     if (!sum(region)) {
-        sumPixels<float, C1>(region, c.kernel, tap, [](float v) { return v; });
+        sumPixels<float, layout>(region, c.kernel, tap, [](float v) { return v; });
     }
     return vekStsNoErr;
 }
@@ -307,7 +312,13 @@ FILTER(vekiFilter_16u_C1R, uint16_t, C1, convolveScaled)
 StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                               RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
                               RegionPoint anchor) {
-    return convolveFloat({pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor}, pKernel);
+    return convolveFloat<C1>(pSrc, srcStep, pDst, dstStep, roiSize, pKernel, kernelSize, anchor);
+}
+
+const ConvolutionKernels* convolutionKernels() {
+    static constexpr ConvolutionKernels kernels = {
+        {convolveFloat<C1>, convolveFloat<C3>, convolveFloat<C4>, convolveFloat<AC4>}};
+    return &kernels;
 }
 
 } // namespace zelto::LEVEL
