@@ -732,6 +732,87 @@ VEK_API StatusCode vekiResizeSqrPixel_8u_AC4R(const uint8_t* pSrc, RegionSize sr
                                               double xShift, double yShift, ResizeInterpolation interpolation,
                                               uint8_t* pBuffer);
 
+/* ---- Images: Fourier and cosine transforms ------------------------------------------------------------- */
+
+/* The Fourier transform of real images whose width W and height H are powers of two:
+ *     F(u, v) = sum of f(x, y) * e^(-2 pi i (u x / W + v y / H))
+ * As F(W - u, H - v) is the conjugate of F(u, v), half of the spectrum tells all of it and takes as much room
+ * as the image. So it is packed, for an image of 4 x 4:
+ *     F(0, 0)      Re F(1, 0)   Im F(1, 0)   F(2, 0)
+ *     Re F(0, 1)   Re F(1, 1)   Im F(1, 1)   Re F(2, 1)
+ *     Im F(0, 1)   Re F(1, 2)   Im F(1, 2)   Im F(2, 1)
+ *     F(0, 2)      Re F(1, 3)   Im F(1, 3)   F(2, 2)
+ * Columns 2u - 1 and 2u hold F(u, v) in row v. The first and the last column hold u = 0 and W / 2, which need
+ * no more than v = 0 to H / 2: rows 2v - 1 and 2v, the first and the last row for v = 0 and H / 2, whose
+ * imaginary part is 0. Every channel has a spectrum of its own.
+ *
+ *     ImageFftSpec* spec;
+ *     vekiFFTInitAlloc_R_32f(&spec, 9, 8, 2, 0);                            // images of 512 x 256
+ *     vekiFFTFwd_RToPack_32f_C1R(image, step, spectrum, step, spec, 0);
+ *     ...
+ *     vekiFFTInv_PackToR_32f_C1R(spectrum, step, image, step, spec, 0);
+ *     vekiFFTFree_R_32f(spec);
+ */
+typedef struct ImageFftSpec ImageFftSpec;
+
+/* What the transforms of images of 2^orderX x 2^orderY pixels need; vekiFFTFree_R_32f releases it. Any number
+ * of threads may use it at once. The orders go from 0 to 27, or vekStsFftOrderErr is returned. The flag says
+ * where to divide, so that an image comes back as it was; any other gives vekStsFftFlagErr:
+ *     1   forward by W * H
+ *     2   inverse by W * H
+ *     4   both by the square root of W * H
+ *     8   nowhere: the image comes back W * H times as bright
+ * The hint is of no effect. */
+VEK_API StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY,
+                                          int32_t flag, int32_t hint);
+VEK_API StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec);
+
+/* Forward to the packed spectrum, and back. The source may be the destination. pBuffer is null or, to keep
+ * the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for each row or 16
+ * for each column, whichever is more. Without it images from about 1024 x 1024 on are faster. Returns
+ * vekStsContextMatchErr for an object that vekiFFTInitAlloc_R_32f didn't make. */
+VEK_API StatusCode vekiFFTFwd_RToPack_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTFwd_RToPack_32f_C4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTFwd_RToPack_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                               uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_C4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                              int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                              uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst,
+                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
+                                               uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_C1IR(float* pSrcDst, int32_t srcDstStep,
+                                               const ImageFftSpec* pFFTSpec, uint8_t* pBuffer);
+VEK_API StatusCode vekiFFTInv_PackToR_32f_AC4IR(float* pSrcDst, int32_t srcDstStep,
+                                                const ImageFftSpec* pFFTSpec, uint8_t* pBuffer);
+
+/* The cosine transform of images of any size:
+ *     X(u, v) = c(u, W) * c(v, H) * sum of f(x, y) * cos(pi (2x + 1) u / 2W) * cos(pi (2y + 1) v / 2H)
+ * with c(0, n) = sqrt(1 / n), else sqrt(2 / n), in column u of row v. Sides without a prime factor above 7
+ * are the fast ones. */
+typedef struct ImageDctSpec ImageDctSpec;
+
+/* What the transforms of images of one size need; vekiDCTFwdFree_32f releases it. Any number of threads may
+ * use it at once. The hint is of no effect. */
+VEK_API StatusCode vekiDCTFwdInitAlloc_32f(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t hint);
+VEK_API StatusCode vekiDCTFwdFree_32f(ImageDctSpec* pDCTSpec);
+
+/* The source may be the destination. pBuffer isn't used and may be null: but for 8 x 8 pixels, the functions
+ * allocate what they need. Returns vekStsContextMatchErr for an object that vekiDCTFwdInitAlloc_32f didn't
+ * make. */
+VEK_API StatusCode vekiDCTFwd_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                      const ImageDctSpec* pDCTSpec, uint8_t* pBuffer);
+VEK_API StatusCode vekiDCTFwd_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                       const ImageDctSpec* pDCTSpec, uint8_t* pBuffer);
+
 #ifdef __cplusplus
 }
 #endif

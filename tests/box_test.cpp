@@ -98,8 +98,7 @@ TEST(FilterBox, bytes) {
         Given<uint8_t> given = {
             .border = borderOf(mask, anchor), .inPlace = false, .sizes = {{5, 2}, {19, 5}}};
         if (mask.height < 10) {
-            given.sizes = imageSizes();
-            given.sizes.push_back({8195, 2}); // wide images are worked on in parts
+            given.sizes = imageSizes({{8195, 2}});
         }
         expectImage<uint8_t>(given, with(vekiFilterBox_8u_C1R, mask, anchor), ofExactSum(mask, anchor, mean));
         given.layout = given.dstLayout = AC4;
@@ -166,6 +165,7 @@ TEST(FilterBox, wordsInEveryRoundingMode) {
                     given.sizes = {{6, 2}};
                     given.values = {std::numeric_limits<T>::max()};
                 } else { // any, and some that make halves
+                    given.sizes = imageSizes({{8199, 1}});
                     given.values = finiteValues<T>();
                     for (size_t i = 0; i < given.values.size(); ++i) {
                         given.values[i] = i / 1000 % 2 ? T(i % 2) : given.values[i];

@@ -1,7 +1,5 @@
 #include "frame.h"
 
-#include <thread>
-
 using namespace zelto;
 
 namespace {
@@ -15,32 +13,39 @@ TEST(Channels, copyOneFromOrToFour) {
     expectImage<int16_t>({.layout = oneOfC4, .dstLayout = C1}, vekiCopy_16s_C4C1R, same);
 }
 
+// The first time that a copy writes to a page, another thread seems to have filled the other three channels
+// there an instant before: a signal handler does it. What the copy may have read earlier must not come back.
 template <class T>
-void expectFourThreadsFillAnImage(StatusCode (*copy)(const T*, int32_t, T*, int32_t, RegionSize)) {
-    constexpr int32_t width = 1000, height = 500, step = width * sizeof(T);
-    std::vector<T> planes[4], expected(4 * width * height);
-    for (size_t i = 0; i < expected.size(); ++i) {
-        expected[i] = T(1 + i % 251);
-        planes[i % 4].push_back(expected[i]);
-    }
+void expectOthersUntouched(StatusCode (*copy)(const T*, int32_t, T*, int32_t, RegionSize)) {
+    constexpr int32_t page = 4096, bytes = 3 * page, elements = bytes / sizeof(T), width = elements / 4;
+    struct sigaction before, onWrite = {};
+    onWrite.sa_flags = SA_SIGINFO;
+    onWrite.sa_sigaction = [](int, siginfo_t* info, void*) {
+        T* pixels = reinterpret_cast<T*>(uintptr_t(info->si_addr) & -page);
+        mprotect(pixels, page, PROT_READ | PROT_WRITE);
+        for (size_t i = 0; i < page / sizeof(T); ++i) {
+            pixels[i] = i % 4 == 0 ? 0 : 2;
+        }
+    };
+    sigaction(SIGSEGV, &onWrite, &before);
     forEachLevel([&] {
-        std::vector<T> image(expected.size());
-        std::vector<std::thread> threads;
-        for (int c = 0; c < 4; ++c) {
-            threads.emplace_back([&, c] {
-                copy(planes[c].data(), step, &image[c], 4 * step, {width, height});
-            });
+        void* memory = mmap(nullptr, bytes, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        ASSERT_NE(memory, MAP_FAILED);
+        T* image = static_cast<T*>(memory);
+        copy(std::vector<T>(width, 1).data(), bytes / 4, image, bytes, {width, 1});
+        int wrong = 0;
+        for (int i = 0; i < elements; ++i) {
+            wrong += image[i] != (i % 4 == 0 ? 1 : 2);
         }
-        for (std::thread& thread : threads) {
-            thread.join();
-        }
-        EXPECT_TRUE(image == expected);
+        EXPECT_EQ(wrong, 0);
+        munmap(memory, bytes);
     });
+    sigaction(SIGSEGV, &before, nullptr);
 }
 
 TEST(Channels, othersMayFillTheOtherThree) {
-    expectFourThreadsFillAnImage(vekiCopy_8u_C1C4R);
-    expectFourThreadsFillAnImage(vekiCopy_16s_C1C4R);
+    expectOthersUntouched(vekiCopy_8u_C1C4R);
+    expectOthersUntouched(vekiCopy_16s_C1C4R);
 }
 
 TEST(Channels, spread) {

@@ -74,6 +74,7 @@ D rounded(float x, RoundingMode mode) {
 }
 
 // The caller's own rounding decides nothing but the sum of an element and a half, and comes back untouched.
+// So do exceptions that would end the program.
 template <class D>
 void expectRounded(StatusCode (*convert)(const float*, int32_t, D*, int32_t, RegionSize, RoundingMode),
                    Layout layout = C1) {
@@ -82,12 +83,13 @@ void expectRounded(StatusCode (*convert)(const float*, int32_t, D*, int32_t, Reg
     for (unsigned callers : {_MM_ROUND_NEAREST, _MM_ROUND_DOWN, _MM_ROUND_UP, _MM_ROUND_TOWARD_ZERO}) {
         for (RoundingMode mode : {0, 1, 2, -7}) {
             SCOPED_TRACE(testing::Message() << "mode " << mode << ", caller's " << callers);
-            const unsigned control = _MM_MASK_MASK | callers | denormalsAreZero;
+            const unsigned control = callers | denormalsAreZero;
             unsigned after = control;
             auto call = [&](const float* src, int32_t srcStep, D* dst, int32_t dstStep, RegionSize size) {
                 _mm_setcsr(control);
                 const StatusCode status = convert(src, srcStep, dst, dstStep, size, mode);
                 after = after == control ? _mm_getcsr() & (controlBits | invalidOperation) : after;
+                _mm_setcsr(_MM_MASK_MASK | control);
                 return status;
             };
             expectImage<float, D>({.layout = layout}, call, [&](auto src, int x, int y, int c) {

@@ -86,9 +86,7 @@ void expectQuotientsByConstant(auto function) {
             }
             SCOPED_TRACE(testing::Message() << "scale factor " << sf << ", divisor " << value);
             const float reciprocal = float(scaleOf(sf)) / divisor;
-            auto call = [&](const T* src, T* dst, int32_t len) {
-                return function(src, divisor, dst, len, sf);
-            };
+            const auto call = withConstant(function, divisor, sf);
             auto model = [&](T x) {
                 const bool exact = std::is_same_v<T, uint16_t> && currentLevel() == levelMx;
                 return exact ? quotient(divisor, x, sf) : rounded<T>(x * reciprocal);

@@ -1,4 +1,3 @@
-#include "core/memory.h"
 #include "frame.h"
 
 #include <xmmintrin.h>
@@ -30,8 +29,8 @@ const Mask sobelVert = {3, {1, 0, -1, 2, 0, -2, 1, 0, -1}};
 template <class T>
 void expectWeighed(const Mask& mask, Layout layout, auto filter) {
     const int radius = mask.side / 2;
-    Given<T> given = {.layout = layout, .border = {radius, radius, radius, radius}, .sizes = imageSizes()};
-    given.sizes.push_back({2100, 1}); // more than fits the filters' memory for sums
+    Given<T> given = {
+        .layout = layout, .border = {radius, radius, radius, radius}, .sizes = imageSizes({{2100, 1}})};
     if (std::is_same_v<T, int16_t>) {
         given.oddSteps = OddSteps::roundedDownAtMx;
     }
@@ -254,12 +253,10 @@ TEST(FixedFilters, refuseRowsWithTooLargeSums) {
 }
 
 TEST(FixedFilters, withoutMemory) {
-    const MemoryFunctions before = gMemoryFunctions;
-    gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    const EmptyHeap emptyHeap;
     for (auto filter : {vekiFilterGauss_32f_C1R, vekiFilterHipass_32f_C1R}) {
         expectErrors(filter, {{vekStsMemAllocErr, anySrc, 4, anyDst, 4, {1, 1}, 55}});
     }
-    gMemoryFunctions = before;
 }
 
 } // namespace

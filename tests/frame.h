@@ -21,6 +21,7 @@
 #pragma once
 
 #include "core/dispatch.h"
+#include "core/memory.h"
 #include "zelto.h"
 
 #include <array>
@@ -146,9 +147,10 @@ Given<T> everyPair();
 template <class T>
 std::vector<T> finiteValues(uint32_t seed = 0);
 
-// Every short length and width, so that all tails occur, and some longer ones.
+// Every short length and width, so that all tails occur, and some longer ones. A function that works on wide
+// images in parts wants one more.
 inline std::vector<RegionSize> vectorSizes();
-inline std::vector<RegionSize> imageSizes();
+inline std::vector<RegionSize> imageSizes(std::initializer_list<RegionSize> more = {});
 
 // ---- Checks -----------------------------------------------------------------------------------------------
 
@@ -173,10 +175,25 @@ void forEachImage(Given<T> given, Body body, std::source_location where = std::s
 
 // A function with the arguments that follow the buffers and their size:
 //     with(vekiThreshold_LTVal_8u_C1R, threshold, value)
-template <class... Parameters, class... Last>
-auto with(StatusCode (*function)(Parameters...), Last... last) {
+template <class Function, class... Last>
+auto with(Function function, Last... last) {
     return
         [=](auto... first) -> decltype(function(first..., last...)) { return function(first..., last...); };
+}
+
+// A function that no export reaches, for each call picked anew from the running level's table:
+//     kernelOf(thresholdKernels, [](const ThresholdsOf<T>& kernels) { return kernels.gtVal.c3; })
+template <class Table, class Pick>
+auto kernelOf(const Table* (*table)(), Pick pick) {
+    return [=](auto... all) -> decltype(pick(*table())(all...)) { return pick(*table())(all...); };
+}
+
+// The same where a constant stands between source and destination:
+//     withConstant(veksMulC_8u_Sfs, constant, scaleFactor)
+template <class T, class Constant, class... Last>
+auto withConstant(StatusCode (*function)(const T*, Constant, T*, int32_t, Last...),
+                  std::type_identity_t<Constant> constant, std::type_identity_t<Last>... last) {
+    return [=](const T* src, T* dst, int32_t len) { return function(src, constant, dst, len, last...); };
 }
 
 // An argument that converts to any pointer, to memory that must stay as it is.
@@ -191,6 +208,19 @@ struct AnyPointer {
     }
 };
 inline AnyPointer anySrc, anyDst;
+
+// While it lives, the heap has nothing to give.
+class EmptyHeap {
+public:
+    EmptyHeap() {
+        gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    }
+    EmptyHeap(const EmptyHeap&) = delete;
+    ~EmptyHeap() { gMemoryFunctions = before; }
+
+private:
+    const MemoryFunctions before = gMemoryFunctions;
+};
 
 // The work buffer that a function wants from its caller, up to an unreadable page. A misalignment, its
 // address modulo 64, may leave up to 63 bytes before the page, where only writing is noticed. Made within the
@@ -301,12 +331,13 @@ inline std::vector<RegionSize> vectorSizes() {
     return sizes;
 }
 
-inline std::vector<RegionSize> imageSizes() {
+inline std::vector<RegionSize> imageSizes(std::initializer_list<RegionSize> more) {
     std::vector<RegionSize> sizes;
     for (int width = 1; width <= 40; ++width) {
         sizes.push_back({width, 1 + width % 4});
     }
     sizes.insert(sizes.end(), {{1, 40}, {33, 33}, {67, 3}, {130, 2}});
+    sizes.insert(sizes.end(), more);
     return sizes;
 }
 

@@ -8,12 +8,9 @@ template <class T>
 void expectLogic(auto andC, auto orC, auto xorC, auto and2, auto or2, auto xor2, auto complement,
                  auto complementInPlace) {
     for (T val : {T(0), T(0xA53C0F71), T(-1)}) {
-        auto withVal = [&](auto function) {
-            return [=](const T* src, T* dst, int32_t len) { return function(src, val, dst, len); };
-        };
-        expectVector<T>({}, withVal(andC), [&](T x) { return x & val; });
-        expectVector<T>({}, withVal(orC), [&](T x) { return x | val; });
-        expectVector<T>({}, withVal(xorC), [&](T x) { return x ^ val; });
+        expectVector<T>({}, withConstant(andC, val), [&](T x) { return x & val; });
+        expectVector<T>({}, withConstant(orC, val), [&](T x) { return x | val; });
+        expectVector<T>({}, withConstant(xorC, val), [&](T x) { return x ^ val; });
     }
     expectVector<T>({}, and2, [](T a, T b) { return a & b; });
     expectVector<T>({}, or2, [](T a, T b) { return a | b; });
@@ -46,11 +43,9 @@ template <class T>
 void expectShifts(auto left, auto right) {
     constexpr int bits = 8 * sizeof(T);
     for (int32_t val : {0, 1, bits - 1, bits, bits + 1, INT32_MAX}) {
-        auto withVal = [&](auto function) {
-            return [=](const T* src, T* dst, int32_t len) { return function(src, val, dst, len); };
-        };
-        expectVector<T>({}, withVal(left), [&](T x) { return val < bits ? uint64_t(x) << val : 0; });
-        expectVector<T>({}, withVal(right), [&](T x) { return int64_t(x) >> std::min(val, 63); });
+        expectVector<T>({}, withConstant(left, val),
+                        [&](T x) { return val < bits ? uint64_t(x) << val : 0; });
+        expectVector<T>({}, withConstant(right, val), [&](T x) { return int64_t(x) >> std::min(val, 63); });
     }
     expectErrors(left, {{vekStsNullPtrErr, nullptr, bits, anyDst, 0},
                         {vekStsNullPtrErr, anySrc, -1, nullptr, 0},

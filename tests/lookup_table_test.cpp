@@ -1,4 +1,3 @@
-#include "core/memory.h"
 #include "frame.h"
 
 using namespace zelto;
@@ -154,12 +153,10 @@ TEST(LookupTable, checksArguments) {
 
 TEST(LookupTable, needsMemoryForLargeTables) {
     static constexpr int32_t levels[] = {0, 9}, values[] = {1, 2};
-    const MemoryFunctions before = gMemoryFunctions;
-    gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    const EmptyHeap emptyHeap;
     expectErrors(vekiLUT_Linear_16u_C1R,
                  {{vekStsMemAllocErr, anySrc, 2, anyDst, 2, {1, 1}, values, levels, 2}});
     expectErrors(vekiLUT_16u_C1R, {{vekStsMemAllocErr, anySrc, 2, anyDst, 2, {6401, 1}, values, levels, 2}});
-    gMemoryFunctions = before;
 }
 
 } // namespace

@@ -13,9 +13,7 @@ void expectExtremes(Layout layout, auto pick, auto filter, auto filterInPlace) {
         }
         return result;
     };
-    // The long row is worked on in parts.
-    Given<T> given = {.layout = layout, .border = {1, 1, 1, 1}, .sizes = imageSizes()};
-    given.sizes.push_back({8200, 3});
+    const Given<T> given = {.layout = layout, .border = {1, 1, 1, 1}, .sizes = imageSizes({{8200, 3}})};
     expectImage<T>(given, filter, extreme);
     expectImage<T>(given, filterInPlace, extreme);
 }

@@ -52,12 +52,9 @@ template <class T>
 void expectScaledWithConstant(const Functions<T>& f, const Given<T>& given, int64_t val, int32_t sf) {
     SCOPED_TRACE(val);
     const Scaled<T> scaled(sf);
-    auto withVal = [=](auto function) {
-        return [=](const T* src, T* dst, int32_t len) { return function(src, T(val), dst, len, sf); };
-    };
-    expectVector<T>(given, withVal(f.addC), [=](T x) { return scaled(x + val); });
-    expectVector<T>(given, withVal(f.subC), [=](T x) { return scaled(x - val); });
-    expectVector<T>(given, withVal(f.mulC), [=](T x) { return scaled(x * val); });
+    expectVector<T>(given, withConstant(f.addC, T(val), sf), [=](T x) { return scaled(x + val); });
+    expectVector<T>(given, withConstant(f.subC, T(val), sf), [=](T x) { return scaled(x - val); });
+    expectVector<T>(given, withConstant(f.mulC, T(val), sf), [=](T x) { return scaled(x * val); });
 }
 
 template <class T>

@@ -1,4 +1,3 @@
-#include "core/memory.h"
 #include "frame.h"
 
 using namespace zelto;
@@ -229,8 +228,7 @@ TEST_F(Moments, checkArguments) {
 TEST(Stats, withoutMemory) {
     const std::vector<uint16_t> pixels(70000);
     const int32_t levels[] = {0, 9};
-    const MemoryFunctions before = gMemoryFunctions;
-    gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    const EmptyHeap emptyHeap;
     expectErrors(vekiMomentInitAlloc_64f, {{vekStsMemAllocErr, anyDst, 0}});
     forEachLevel([&] {
         int32_t bin = 7;
@@ -238,7 +236,6 @@ TEST(Stats, withoutMemory) {
                   vekStsMemAllocErr);
         EXPECT_EQ(bin, 0);
     });
-    gMemoryFunctions = before;
 }
 
 } // namespace

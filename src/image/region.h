@@ -44,10 +44,18 @@ template <int count, class T>
 // v with the alpha of old, where pixels have four channels.
 template <class V>
 [[gnu::always_inline]] inline V keepAlpha(V v, V old) {
-    using Pixel = std::conditional_t<sizeof(LaneOf<V>) == 1, uint32_t, uint64_t>;
-    using Pixels = Vector<Pixel, sizeof(V) / sizeof(Pixel)>;
-    const V alpha = V(broadcast<Pixels>(Pixel(-1) << 24 * sizeof(LaneOf<V>)));
-    return (v & ~alpha) | (old & alpha);
+    if constexpr (std::is_floating_point_v<LaneOf<V>>) {
+        Vector<int32_t, lanesOf<V>> isAlpha = {};
+        for (int i = 3; i < lanesOf<V>; i += 4) {
+            isAlpha[i] = -1;
+        }
+        return isAlpha ? old : v;
+    } else {
+        using Pixel = std::conditional_t<sizeof(LaneOf<V>) == 1, uint32_t, uint64_t>;
+        using Pixels = Vector<Pixel, sizeof(V) / sizeof(Pixel)>;
+        const V alpha = V(broadcast<Pixels>(Pixel(-1) << 24 * sizeof(LaneOf<V>)));
+        return (v & ~alpha) | (old & alpha);
+    }
 }
 
 // A region of a source and the one of a destination that it goes to. `width` counts elements.

@@ -8,19 +8,20 @@
 namespace zelto::LEVEL {
 
 // Bits of the SSE control register.
-constexpr uint32_t roundingBits = 0x6000, invalidOperation = 1;
+constexpr uint32_t roundingBits = 0x6000, exceptionMasks = 0x1F80, invalidOperation = 1;
 
-// Sets the rounding bits, all others untouched, and returns what was in the register.
-[[gnu::always_inline]] inline uint32_t setMxcsrRounding(uint32_t mode) {
+// Sets the bits of mask as in value, all others untouched, and returns what was in the register.
+[[gnu::always_inline]] inline uint32_t setMxcsrMasked(uint32_t value, uint32_t mask) {
     const uint32_t mxcsr = _mm_getcsr();
-    if ((mxcsr & roundingBits) != mode) { // loading the register is slow
-        _mm_setcsr((mxcsr & ~roundingBits) | mode);
+    if ((mxcsr ^ value) & mask) { // loading the register is slow
+        _mm_setcsr((mxcsr & ~mask) | (value & mask));
     }
     return mxcsr;
 }
 
 // Runs work while the processor rounds toward zero or to nearest, or, for any other mode, as the caller has
-// it. Neither the mode nor an invalid operation that work meets is left behind.
+// it. Neither the mode nor an invalid operation that work meets is left behind, and none ends the program:
+// some languages let floating-point exceptions do so.
 //
 // The compiler moves floating-point operations across a change of the mode, so work runs as a function of its
 // own; it must leave its results in memory.
@@ -29,15 +30,12 @@ template <class Work>
     struct Apart {
         [[gnu::noipa]] static void run(Work& work) { work(); }
     };
-    const uint32_t callers = mode == roundTowardZero    ? setMxcsrRounding(roundingBits)
-                             : mode == roundNearestEven ? setMxcsrRounding(0)
-                                                        : _mm_getcsr();
+    const uint32_t rounding = mode == roundTowardZero ? roundingBits : 0;
+    const bool asCaller = mode != roundTowardZero && mode != roundNearestEven;
+    const uint32_t callers =
+        setMxcsrMasked(exceptionMasks | rounding, exceptionMasks | (asCaller ? 0 : roundingBits));
     Apart::run(work);
-    constexpr uint32_t changed = roundingBits | invalidOperation;
-    const uint32_t mxcsr = _mm_getcsr();
-    if ((mxcsr ^ callers) & changed) {
-        _mm_setcsr((mxcsr & ~changed) | (callers & changed));
-    }
+    setMxcsrMasked(callers, roundingBits | exceptionMasks | invalidOperation);
 }
 
 } // namespace zelto::LEVEL

@@ -1,44 +1,32 @@
-#include "core/memory.h"
 #include "image/region.h"
+#include "level/objects.h"
 #include "simd/vector.h"
 
 #include <cstring>
 
-struct MomentState {
-    uint32_t kind, hint;
-    int32_t nChannels;                   // those whose moments are valid
-    alignas(16) double moments[3][4][4]; // of each channel: sums of x^p * y^q * pixel at [q][p], p + q <= 3
-};
-
 namespace zelto::LEVEL {
 
-constexpr uint32_t momentKind = 33;
+struct Moments : MomentState {
+    int32_t nChannels = -1; // those whose sums are valid
+    double sums[3][4][4];   // of each channel: x^p * y^q * pixel at [q][p], p + q <= 3
 
-static StatusCode stateError(const MomentState* pState) {
-    return errorIf(pState->kind != momentKind, vekStsContextMatchErr);
-}
+    explicit Moments(TableMemory&) : MomentState{momentKind} {}
+};
 
-StatusCode vekiMomentInitAlloc_64f(MomentState** ppState, uint32_t hint) {
+StatusCode vekiMomentInitAlloc_64f(MomentState** ppState, uint32_t) {
     if (StatusCode error = nullError(ppState)) {
         return error;
     }
-    auto* state = static_cast<MomentState*>(alignedMalloc(sizeof(MomentState)));
+    auto* state = makeObject<Moments>();
     if (!state) {
         return vekStsMemAllocErr;
     }
-    state->kind = momentKind;
-    state->hint = hint;
-    state->nChannels = -1;
     *ppState = state;
     return vekStsNoErr;
 }
 
 StatusCode vekiMomentFree_64f(MomentState* pState) {
-    if (StatusCode error = nullError(pState) ?: stateError(pState)) {
-        return error;
-    }
-    alignedFree(pState);
-    return vekStsNoErr;
+    return freeObject(pState, momentKind);
 }
 
 // The order of additions within a row decides the last bits. The baseline adds pixel by pixel. The other
@@ -109,13 +97,14 @@ static void momentRows_32f(const float* pSrc, int64_t srcStep, int64_t width, in
 StatusCode vekiMoments64f_32f_C1R(const float* pSrc, int32_t srcStep, RegionSize roiSize,
                                   MomentState* pState) {
     if (StatusCode error =
-            nullError(pSrc, pState) ?: stateError(pState) ?: stepError(srcStep) ?: sizeError(roiSize)
+            nullError(pSrc, pState) ?: kindError(pState, momentKind) ?: stepError(srcStep) ?: sizeError(roiSize)
                                     ?: errorIf(srcStep < int64_t(4) * roiSize.width, vekStsStrideErr)) {
         return error;
     }
-    memset(pState->moments, 0, sizeof pState->moments);
-    pState->nChannels = 1;
-    momentRows_32f(pSrc, srcStep, roiSize.width, roiSize.height, pState->moments[0]);
+    auto* moments = static_cast<Moments*>(pState);
+    memset(moments->sums, 0, sizeof moments->sums);
+    moments->nChannels = 1;
+    momentRows_32f(pSrc, srcStep, roiSize.width, roiSize.height, moments->sums[0]);
     return vekStsNoErr;
 }
 
@@ -163,12 +152,13 @@ static double spatialMoment(const double m[4][4], int32_t mOrd, int32_t nOrd, do
 
 StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t mOrd, int32_t nOrd, int32_t channel,
                                     RegionPoint roiOffset, double* pValue) {
-    if (StatusCode error = nullError(pState, pValue) ?: stateError(pState)
+    const auto* moments = static_cast<const Moments*>(pState);
+    if (StatusCode error = nullError(pState, pValue) ?: kindError(pState, momentKind)
                                ?: errorIf(mOrd < 0 || nOrd < 0 || int64_t(mOrd) + nOrd > 3, vekStsSizeErr)
-                               ?: errorIf(channel < 0 || channel >= pState->nChannels, vekStsChannelErr)) {
+                               ?: errorIf(channel < 0 || channel >= moments->nChannels, vekStsChannelErr)) {
         return error;
     }
-    store(pValue, spatialMoment(pState->moments[channel], mOrd, nOrd, roiOffset.x, roiOffset.y));
+    store(pValue, spatialMoment(moments->sums[channel], mOrd, nOrd, roiOffset.x, roiOffset.y));
     return vekStsNoErr;
 }
 

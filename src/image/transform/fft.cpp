@@ -1,0 +1,206 @@
+// The two-dimensional Fourier transform of real images. A spectrum takes the place of its image: of the
+// columns 0 to width / 2 that are not the mirror of others, the first and the last belong to real signals and
+// have one float a row, all others two.
+#include "image/transform/lines.h"
+#include "image/transform/real_lines.h"
+
+namespace zelto::LEVEL {
+
+struct ImageFft : ImageFftSpec {
+    int64_t width, height;
+    float scale[2]; // forward, inverse
+    FourierTables tables;
+
+    ImageFft(TableMemory& memory, int32_t orderX, int32_t orderY, int32_t flag)
+        : ImageFftSpec{imageFftKind}, width(int64_t(1) << orderX), height(int64_t(1) << orderY),
+          tables(memory, max(width, height), height) {
+        const double area = double(width) * double(height);
+        const float root = flag == 4 ? float(1 / sqrt(area)) : 1;
+        scale[0] = flag == 1 ? float(1 / area) : root;
+        scale[1] = flag == 2 ? float(1 / area) : root;
+    }
+};
+
+// `lanes` complex values lie as two vectors in a row: real and imaginary parts by turns, or pixels of them.
+template <int channels, class V>
+[[gnu::always_inline]] inline Complex<V> separated(V a, V b) {
+    if constexpr (channels == 1) {
+        const auto [re, im] = separate(a, b);
+        return {re, im};
+    } else if constexpr (lanesOf<V> == 8) {
+        return {__builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11),
+                __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15)};
+    } else {
+        return {a, b};
+    }
+}
+
+template <int channels, class V>
+[[gnu::always_inline]] inline Interleaved<V> joined(Complex<V> z) {
+    if constexpr (channels == 1) {
+        return interleave<V>(z.re, z.im);
+    } else {
+        const Complex<V> pixels = separated<channels, V>(z.re, z.im); // the same exchange
+        return {pixels.re, pixels.im};
+    }
+}
+
+template <bool inverse, Layout layout, class V>
+static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
+    auto* z = reinterpret_cast<Complex<V>*>(work);
+    forEachRows<V, layout>(
+        region, [&](auto load, auto store) __attribute__((always_inline)) {
+            transformReal<inverse>(z, fft.width, fft.scale[inverse], fft.tables, load, store);
+        });
+}
+
+// The columns that belong to real signals, `distance` elements apart. Those of one channel go side by side.
+template <bool inverse, Layout layout>
+static void transformRealColumns(const Region<float>& region, const ImageFft& fft, char* work) {
+    auto* z = reinterpret_cast<Complex<f32x4>*>(work);
+    const int64_t last = region.width - layout.channels;
+    for (int64_t x = 0; x <= last; x += layout.channels == 1 || last == 0 ? last + 1 : last) {
+        transformReal<inverse>(
+            z, fft.height, 1, fft.tables,
+            [&](int64_t y, f32x4(&v)[4], int count) {
+                for (int i = 0; i < count; ++i) {
+                    const float* row = region.srcRow(y + i);
+                    v[i] = layout.channels == 1 ? f32x4{elements(row)[0], elements(row)[last]}
+                                                : load<f32x4>(row + x);
+                }
+            },
+            [&](int64_t y, f32x4(&v)[4], int count) {
+                for (int i = 0; i < count; ++i) {
+                    float* row = region.dstRow(y + i);
+                    if constexpr (layout.channels == 1) {
+                        elements(row)[last] = v[i][1];
+                        elements(row)[0] = v[i][0];
+                    } else {
+                        storePixels<layout>(row + x, v[i]);
+                    }
+                }
+            });
+    }
+}
+
+// All other columns, `vectors` pairs of vectors at a time.
+template <bool inverse, Layout layout>
+static void transformColumns(const Region<float>& region, const ImageFft& fft, int64_t vectors, char* work) {
+    using V = FloatVector;
+    constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
+    auto* z = reinterpret_cast<Complex<V>*>(work);
+    auto swap = [](Complex<V> point) { return inverse ? swapped(point) : point; };
+    auto strip = [&](int64_t x, int pairs, auto low, auto high) __attribute__((always_inline)) {
+        transform(
+            z, pairs, fft.height, fft.tables.factors,
+            [&](int i, int64_t y) __attribute__((always_inline)) {
+                const float* from = region.srcRow(y) + x + i * pair;
+                return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
+            },
+            [&](int i, int64_t y, Complex<V> point) __attribute__((always_inline)) {
+                float* to = region.dstRow(y) + x + i * pair;
+                const Interleaved<V> values = joined<channels, V>(swap(point));
+                storePixels<layout>(to, values.low, low);
+                storePixels<layout>(to + lanesOf<V>, values.high, high);
+            });
+    };
+    const int64_t end = region.width - channels;
+    int64_t x = channels;
+    while (x <= end - pair) {
+        const int pairs = int(min(vectors, (end - x) / pair));
+        strip(x, pairs, AllLanes<V>(), AllLanes<V>());
+        x += pairs * pair;
+    }
+    if constexpr (lanesOf < V >> channels) {
+        if (x < end) {
+            const int left = int(end - x), low = min(left, lanesOf<V>);
+            strip(x, 1, FirstLanes<V>{low}, FirstLanes<V>{left - low});
+        }
+    }
+}
+
+template <bool inverse, Layout layout>
+static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                 const ImageFftSpec* pSpec, uint8_t* pBuffer) {
+    if (StatusCode error = nullError(pSpec) ?: kindError(pSpec, imageFftKind) ?: nullError(pSrc, pDst)
+                                            ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    const auto& fft = *static_cast<const ImageFft*>(pSpec);
+    // Points of several vectors side by side are faster, but a host's buffer has room for one: it has 64
+    // bytes for each row or 16 for each column.
+    constexpr int64_t pointBytes = sizeof(Complex<FloatVector>);
+    const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(int64_t(8), fft.width / (2 * floatLanes)));
+    const Scratch<char> scratch(pBuffer ? 0 : max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
+    if (!pBuffer && !scratch) {
+        return vekStsMemAllocErr;
+    }
+    char* work = pBuffer ? reinterpret_cast<char*>((uintptr_t(pBuffer) + 15) & -16) : scratch.data();
+
+    auto rows = [&](const Region<float>& region) {
+        if (pBuffer && fft.width > 2 * fft.height) {
+            transformRows<inverse, layout, f32x4>(region, fft, work);
+        } else {
+            transformRows<inverse, layout, FloatVector>(region, fft, work);
+        }
+    };
+    auto columns = [&](const Region<float>& region) {
+        transformColumns<inverse, layout>(region, fft, vectors, work);
+        transformRealColumns<inverse, layout>(region, fft, work);
+    };
+    const int64_t width = fft.width * layout.channels;
+    const Region<float> whole = {pSrc, srcStep, pDst, dstStep, width, fft.height};
+    const Region<float> result = {pDst, dstStep, pDst, dstStep, width, fft.height};
+    if (fft.height == 1) {
+        rows(whole);
+    } else if (inverse) {
+        columns(whole);
+        rows(result);
+    } else {
+        rows(whole);
+        columns(result);
+    }
+    return vekStsNoErr;
+}
+
+#define FFT(name, inverse, layout)                                                                           \
+    StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,                        \
+                    const ImageFftSpec* pFFTSpec, uint8_t* pBuffer) {                                        \
+        return transformImage<inverse, layout>(pSrc, srcStep, pDst, dstStep, pFFTSpec, pBuffer);             \
+    }
+FFT(vekiFFTFwd_RToPack_32f_C1R, false, C1)
+FFT(vekiFFTFwd_RToPack_32f_C4R, false, C4)
+FFT(vekiFFTFwd_RToPack_32f_AC4R, false, AC4)
+FFT(vekiFFTInv_PackToR_32f_C1R, true, C1)
+FFT(vekiFFTInv_PackToR_32f_C4R, true, C4)
+FFT(vekiFFTInv_PackToR_32f_AC4R, true, AC4)
+
+#define INVERSE_IN_PLACE(name, layout)                                                                       \
+    StatusCode name(float* pSrcDst, int32_t srcDstStep, const ImageFftSpec* pFFTSpec, uint8_t* pBuffer) {    \
+        return transformImage<true, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, pFFTSpec, pBuffer);    \
+    }
+INVERSE_IN_PLACE(vekiFFTInv_PackToR_32f_C1IR, C1)
+INVERSE_IN_PLACE(vekiFFTInv_PackToR_32f_AC4IR, AC4)
+
+StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag,
+                                  int32_t) {
+    auto isBeyond = [=](int32_t most) { return min(orderX, orderY) < 0 || max(orderX, orderY) > most; };
+    if (StatusCode error = nullError(ppFFTSpec) ?: errorIf(isBeyond(30), vekStsFftOrderErr)
+                               ?: errorIf(flag != 1 && flag != 2 && flag != 4 && flag != 8, vekStsFftFlagErr)
+                               ?: errorIf(isBeyond(27), vekStsFftOrderErr)) {
+        return error;
+    }
+    auto* fft = makeObject<ImageFft>(orderX, orderY, flag);
+    if (!fft) {
+        return vekStsMemAllocErr;
+    }
+    fft->tables.fill();
+    *ppFFTSpec = fft;
+    return vekStsNoErr;
+}
+
+StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec) {
+    return freeObject(pFFTSpec, imageFftKind);
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,92 @@
+// Lines of images as lanes: vectors that hold the same value of several rows or columns.
+#pragma once
+
+#include "image/region.h"
+#include "simd/map.h"
+
+namespace zelto::LEVEL {
+
+// Stores pixels, of which alpha may have to stay.
+template <Layout layout, class V, class Lanes = AllLanes<V>>
+[[gnu::always_inline]] inline void storePixels(float* p, V v, Lanes lanes = {}) {
+    lanes.store(p, layout.keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
+}
+
+// Up to four floats.
+[[gnu::always_inline]] inline f32x4 loadFew(const float* p, int count) {
+    return count == 4 ? load<f32x4>(p) : loadPart<f32x4>(p, count);
+}
+
+[[gnu::always_inline]] inline void storeFew(float* p, f32x4 v, int count) {
+    if (count == 4) {
+        store(p, v);
+    } else {
+        storePart(p, v, count);
+    }
+}
+
+// One or two vectors of four lanes as one vector, and back.
+template <class V, class Quad>
+[[gnu::always_inline]] inline V fromQuads(Quad quad) {
+    if constexpr (lanesOf<V> == 8) {
+        return __builtin_shufflevector(quad(0), quad(1), 0, 1, 2, 3, 4, 5, 6, 7);
+    } else {
+        return quad(0);
+    }
+}
+
+template <class V, class Body>
+[[gnu::always_inline]] inline void eachQuad(V v, Body body) {
+    body(0, __builtin_shufflevector(v, v, 0, 1, 2, 3));
+    if constexpr (lanesOf<V> == 8) {
+        body(1, __builtin_shufflevector(v, v, 4, 5, 6, 7));
+    }
+}
+
+// Calls body(load, store) for as many rows at a time as V holds. load(x, v, count) and store(x, v, count)
+// move up to four pixels from x on. The last rows may be taken more than once.
+template <class V, Layout layout, class Body>
+[[gnu::always_inline]] inline void forEachRows(const Region<float>& region, Body body) {
+    constexpr int rows = lanesOf<V> / layout.channels;
+    for (int64_t y = 0; y < region.height; y += rows) {
+        const float* from[rows];
+        float* to[rows];
+        for (int i = 0; i < rows; ++i) {
+            from[i] = region.srcRow(min(y + i, region.height - 1));
+            to[i] = region.dstRow(min(y + i, region.height - 1));
+        }
+        auto load = [&](int64_t x, V(&v)[4], int count) __attribute__((always_inline)) {
+#pragma GCC unroll 4
+            for (int i = 0; i < 4; ++i) {
+                if (layout.channels == 1 || i < count) {
+                    v[i] = fromQuads<V>([&](int q) __attribute__((always_inline)) {
+                        return layout.channels == 1 ? loadFew(from[(i + 4 * q) % rows] + x, count)
+                                                    : LEVEL::load<f32x4>(from[q] + 4 * (x + i));
+                    });
+                }
+            }
+            if constexpr (layout.channels == 1) {
+                transpose(v);
+            }
+        };
+        auto store = [&](int64_t x, V(&v)[4], int count) __attribute__((always_inline)) {
+            if constexpr (layout.channels == 1) {
+                transpose(v);
+            }
+#pragma GCC unroll 4
+            for (int i = 0; i < 4; ++i) {
+                eachQuad(
+                    v[i], [&](int q, f32x4 quad) __attribute__((always_inline)) {
+                        if constexpr (layout.channels == 1) {
+                            storeFew(to[i + 4 * q] + x, quad, count);
+                        } else if (i < count) {
+                            storePixels<layout>(to[q] + 4 * (x + i), quad);
+                        }
+                    });
+            }
+        };
+        body(load, store);
+    }
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,125 @@
+// The Fourier transform of lines of real values. The spectrum of n values takes the place of the line: point
+// 0, then the real and the imaginary parts of points 1 to n / 2 - 1, then point n / 2.
+#pragma once
+
+#include "image/transform/fourier.h"
+#include "level/objects.h"
+
+namespace zelto::LEVEL {
+
+// For lines of `length` values and of fewer, and for `points` complex ones and fewer; all are powers of two.
+struct FourierTables {
+    int64_t length, points;
+    Complex<float>* turns; // -i * e^(-2 pi i k / length) for k = 0 to a quarter of the length
+    Factors* factors;
+
+    FourierTables(TableMemory& memory, int64_t mostValues, int64_t mostPoints)
+        : length(mostValues), points(max(mostValues / 2, mostPoints)),
+          turns(memory.take<Complex<float>>(length / 4 + 1)),
+          factors(memory.take<Factors>(factorRecords(points))) {}
+
+    void fill() const {
+        for (int64_t k = 0; k <= length / 4; ++k) {
+            turns[k] = turned(turnBy(double(k) / double(length)), 2);
+        }
+        fillFactors(factors, points);
+    }
+};
+
+// The transform of 1, 2 or 4 values.
+template <bool inverse, class V>
+[[gnu::always_inline]] inline void transformFew(V (&v)[4], int64_t length) {
+    const V a = v[0], b = v[1], c = v[2], d = v[3];
+    if (length == 2) {
+        v[0] = a + b, v[1] = a - b;
+    } else if (length == 4 && inverse) {
+        const V even = a + d, odd = a - d;
+        v[0] = even + 2 * b, v[1] = odd - 2 * c, v[2] = even - 2 * b, v[3] = odd + 2 * c;
+    } else if (length == 4) {
+        const V even = a + c, odd = b + d;
+        v[0] = even + odd, v[1] = a - c, v[2] = d - b, v[3] = even - odd;
+    }
+}
+
+// Points k and points - k of the transform of complex points that are the pairs of a real line become
+// values k and points - k of the line's own transform, if turn is -i * e^(-pi i k / points) * factor and
+// factor 1/2, and the other way round with the conjugate turn and 1.
+template <class V>
+[[gnu::always_inline]] inline void combineMirrored(Complex<V>& a, Complex<V>& b, Complex<float> turn,
+                                                   float factor) {
+    const Complex<V> sum = {(a.re + b.re) * factor, (a.im - b.im) * factor};
+    const Complex<V> difference = Complex<V>{a.re - b.re, a.im + b.im} * turn;
+    a = sum + difference;
+    b = {sum.re - difference.re, difference.im - sum.im};
+}
+
+// The transform of as many lines as V has lanes, times scale, forward or back. load(x, v, count) and
+// store(x, v, count) move up to four values from x on. z has room for half as many points.
+template <bool inverse, class V, class Load, class Store>
+[[gnu::always_inline]] inline void transformReal(Complex<V>* z, int64_t length, float scale,
+                                                 const FourierTables& tables, Load load, Store store) {
+    V v[4] = {}, w[4] = {};
+    if (length <= 4) {
+        load(0, v, int(length));
+        transformFew<inverse>(v, length);
+        for (V& value : v) {
+            value *= scale;
+        }
+        store(0, v, int(length));
+        return;
+    }
+    // Neighbouring values are the parts of a complex point. Of the transform of these points, k and points -
+    // k make the same two values of the spectrum.
+    const int64_t points = length / 2, stride = tables.length / length;
+    const float factor = inverse ? scale : scale / 2;
+    auto combine = [&](int64_t k, Complex<V> & a, Complex<V> & b) __attribute__((always_inline)) {
+        const Complex<float> turn = tables.turns[k * stride];
+        combineMirrored(a, b, {turn.re * factor, turn.im * (inverse ? -factor : factor)}, factor);
+    };
+    if (inverse) {
+        load(0, v, 1);
+        load(length - 1, w, 1);
+        z[0] = {(v[0] - w[0]) * scale, (v[0] + w[0]) * scale};
+        ReversedCounter place(points);
+        for (int64_t k = 1; k < points / 2; k += 2) {
+            load(2 * k - 1, v, 4);
+            load(length - 2 * k - 3, w, 4);
+            Complex<V> a = {v[0], v[1]}, b = {v[2], v[3]}, c = {w[0], w[1]}, d = {w[2], w[3]};
+            combine(k, a, d);
+            combine(k + 1, b, c);
+            z[place + points / 2] = swapped(a);
+            z[points - 1 - place] = swapped(d);
+            z[points / 2 - 1 - place] = swapped(c);
+            ++place, ++place;
+            z[place] = swapped(b);
+        }
+        transformInPlace(z, points, tables.factors);
+        for (int64_t i = 0; i < points; i += 2) {
+            V values[4] = {z[i].im, z[i].re, z[i + 1].im, z[i + 1].re};
+            store(2 * i, values, 4);
+        }
+    } else {
+        ReversedCounter place(points);
+        for (int64_t i = 0; i < points; i += 2) {
+            load(2 * i, v, 4);
+            z[place] = {v[0], v[1]};
+            z[place + points / 2] = {v[2], v[3]};
+            ++place, ++place;
+        }
+        transformInPlace(z, points, tables.factors);
+        v[0] = (z[0].re + z[0].im) * scale;
+        w[0] = (z[0].re - z[0].im) * scale;
+        store(0, v, 1);
+        store(length - 1, w, 1);
+        for (int64_t k = 1; k < points / 2; k += 2) {
+            Complex<V> a = z[k], b = z[k + 1], c = z[points - k - 1], d = z[points - k];
+            combine(k, a, d);
+            combine(k + 1, b, c);
+            V low[4] = {a.re, a.im, b.re, b.im}, high[4] = {c.re, c.im, d.re, d.im};
+            store(2 * k - 1, low, 4);
+            store(length - 2 * k - 3, high, 4);
+        }
+    }
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,399 @@
+#include "frame.h"
+
+#include <algorithm>
+#include <complex>
+#include <numbers>
+
+using namespace zelto;
+
+namespace {
+
+// ---- Fourier transform ----
+
+using Points = std::vector<std::complex<double>>;
+
+// The transform of `count` points that lie `distance` apart.
+Points transformed(const std::complex<double>* points, int count, int distance) {
+    constexpr int most = 4096;
+    static const Points turns = [] {
+        Points all;
+        for (int k = 0; k < most; ++k) {
+            all.push_back(std::polar(1.0, -2 * std::numbers::pi * k / most));
+        }
+        return all;
+    }();
+    if (count == 1) {
+        return {*points};
+    }
+    const int half = count / 2;
+    const Points even = transformed(points, half, 2 * distance),
+                 odd = transformed(points + distance, half, 2 * distance);
+    Points all(count);
+    for (int k = 0; k < half; ++k) {
+        const auto turned = turns[most / count * k] * odd[k];
+        all[k] = even[k] + turned;
+        all[half + k] = even[k] - turned;
+    }
+    return all;
+}
+
+Points transformed(Points image, RegionSize size) {
+    for (int y = 0; y < size.height; ++y) {
+        std::ranges::copy(transformed(&image[y * size.width], size.width, 1), &image[y * size.width]);
+    }
+    for (int x = 0; x < size.width; ++x) {
+        const Points column = transformed(&image[x], size.height, size.width);
+        for (int y = 0; y < size.height; ++y) {
+            image[y * size.width + x] = column[y];
+        }
+    }
+    return image;
+}
+
+// The point of a spectrum, and its part, that a packed one holds at a place.
+struct Packed {
+    int u, v;
+    bool imaginary;
+
+    Packed(int x, int y, RegionSize size) {
+        const bool real = x == 0 || x == size.width - 1;
+        u = (x + 1) / 2;
+        v = real ? (y + 1) / 2 : y;
+        imaginary = real ? y > 0 && y % 2 == 0 : x % 2 == 0;
+    }
+};
+
+// Each size has one of the four flags.
+int flagFor(RegionSize size) {
+    return 1 << (__builtin_ctz(size.width) + __builtin_ctz(size.height)) % 4;
+}
+
+double scaleOf(int flag, int flagOfOneDirection, RegionSize size) {
+    const double area = double(size.width) * size.height;
+    return flag == flagOfOneDirection ? 1 / area : flag == 4 ? 1 / std::sqrt(area) : 1;
+}
+
+void forward(Image<float> src, Image<float> dst) {
+    const RegionSize size = src.size;
+    for (int c = 0; c < dst.layout.used; ++c) {
+        Points image;
+        for (int i = 0; i < size.width * size.height; ++i) {
+            image.push_back(src(i % size.width, i / size.width, c));
+        }
+        const Points spectrum = transformed(image, size);
+        for (int y = 0; y < size.height; ++y) {
+            for (int x = 0; x < size.width; ++x) {
+                const Packed at(x, y, size);
+                const auto point = spectrum[at.v * size.width + at.u] * scaleOf(flagFor(size), 1, size);
+                dst.set(x, y, c, float(at.imaginary ? point.imag() : point.real()));
+            }
+        }
+    }
+}
+
+void inverse(Image<float> src, Image<float> dst) {
+    const RegionSize size = src.size;
+    for (int c = 0; c < dst.layout.used; ++c) {
+        Points spectrum(size.width * size.height);
+        for (int y = 0; y < size.height; ++y) {
+            for (int x = 0; x < size.width; ++x) {
+                const Packed at(x, y, size);
+                const double value = src(x, y, c);
+                const auto part = at.imaginary ? std::complex(0.0, value) : std::complex(value, 0.0);
+                const int mirrored =
+                    (size.height - at.v) % size.height * size.width + (size.width - at.u) % size.width;
+                if (mirrored != at.v * size.width + at.u) {
+                    spectrum[mirrored] += std::conj(part);
+                }
+                spectrum[at.v * size.width + at.u] += part;
+            }
+        }
+        // The other direction, as the spectrum of a real image is the conjugate of its mirror.
+        for (auto& point : spectrum) {
+            point = std::conj(point);
+        }
+        const Points image = transformed(spectrum, size);
+        for (int i = 0; i < size.width * size.height; ++i) {
+            dst.set(i % size.width, i / size.width, c,
+                    float(image[i].real() * scaleOf(flagFor(size), 2, size)));
+        }
+    }
+}
+
+// A spec for one call, as each belongs to a level.
+class Fft {
+public:
+    explicit Fft(RegionSize size) {
+        EXPECT_EQ(vekiFFTInitAlloc_R_32f(&spec, __builtin_ctz(size.width), __builtin_ctz(size.height),
+                                         flagFor(size), 0),
+                  0);
+    }
+    ~Fft() { EXPECT_EQ(vekiFFTFree_R_32f(spec), 0); }
+    operator const ImageFftSpec*() const { return spec; }
+
+private:
+    ImageFftSpec* spec = nullptr;
+};
+
+// Numbers in all channels but the fourth, which holds anything.
+std::vector<float> pixelsWithAnyAlpha() {
+    std::vector<float> values = finiteValues<float>();
+    values.resize(values.size() / 4 * 4);
+    for (size_t i = 3; i < values.size(); i += 4) {
+        values[i] = i % 8 == 3 ? NAN : INFINITY;
+    }
+    return values;
+}
+
+Given<float> powersOfTwo(Layout layout) {
+    Given<float> given = {.layout = layout, .error = 4e-7};
+    given.values = layout == AC4 ? pixelsWithAnyAlpha() : finiteValues<float>();
+    for (int height = 1; height <= 64; height *= 2) {
+        for (int width = 1; width <= 64; width *= 2) {
+            given.sizes.push_back({width, height});
+        }
+    }
+    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4}, {2, 4096}};
+    given.sizes.insert(given.sizes.end(), large.begin(), large.end());
+    return given;
+}
+
+TEST(Transform, fourier) {
+    auto expect = [](auto function, Layout layout, auto model) {
+        auto call = [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+            return function(src, srcStep, dst, dstStep, Fft(size), nullptr);
+        };
+        // In the room that is promised to suffice.
+        auto withBuffer = [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+            const Fft spec(size);
+            const WorkBuffer buffer(std::max(64 * size.height, 16 * size.width) + 15);
+            const EmptyHeap emptyHeap;
+            return function(src, srcStep, dst, dstStep, spec, buffer);
+        };
+        expectImage<float>(powersOfTwo(layout), call, model);
+        expectImage<float>(powersOfTwo(layout), withBuffer, model);
+    };
+    expect(vekiFFTFwd_RToPack_32f_C1R, C1, forward);
+    expect(vekiFFTFwd_RToPack_32f_C4R, C4, forward);
+    expect(vekiFFTFwd_RToPack_32f_AC4R, AC4, forward);
+    expect(vekiFFTInv_PackToR_32f_C1R, C1, inverse);
+    expect(vekiFFTInv_PackToR_32f_C4R, C4, inverse);
+    expect(vekiFFTInv_PackToR_32f_AC4R, AC4, inverse);
+}
+
+TEST(Transform, fourierInPlace) {
+    auto expect = [](auto function, Layout layout) {
+        Given<float> given = powersOfTwo(layout);
+        given.sizes = {{1, 1}, {8, 2}, {32, 64}};
+        expectImage<float>(
+            given,
+            [=](float* srcDst, int step, RegionSize size) {
+                return function(srcDst, step, Fft(size), nullptr);
+            },
+            inverse);
+    };
+    expect(vekiFFTInv_PackToR_32f_C1IR, C1);
+    expect(vekiFFTInv_PackToR_32f_AC4IR, AC4);
+}
+
+TEST(Transform, fourierAndBack) {
+    forEachLevel([] {
+        for (RegionSize size : {RegionSize{1024, 1024}, {256, 4096}}) {
+            const Fft spec(size);
+            const std::vector<float> image = finiteValues<float>();
+            const int step = 4 * size.width;
+            std::vector<float> pixels;
+            for (int i = 0; i < size.width * size.height; ++i) {
+                pixels.push_back(image[i % image.size()]);
+            }
+            std::vector<float> result = pixels;
+            EXPECT_EQ(vekiFFTFwd_RToPack_32f_C1R(result.data(), step, result.data(), step, spec, nullptr), 0);
+            EXPECT_EQ(vekiFFTInv_PackToR_32f_C1IR(result.data(), step, spec, nullptr), 0);
+            double most = 0, error = 0;
+            for (size_t i = 0; i < pixels.size(); ++i) {
+                most = std::max(most, std::abs(double(pixels[i])));
+                error = std::max(error, std::abs(double(result[i]) - pixels[i]));
+            }
+            EXPECT_LT(error, 1e-6 * most);
+        }
+    });
+}
+
+// ---- Cosine transform ----
+
+// By its definition, for `count` values that lie `distance` apart.
+void cosines(double* values, int count, int distance) {
+    std::vector<double> factors(4 * count), results(count);
+    for (int i = 0; i < 4 * count; ++i) {
+        factors[i] = std::cos(std::numbers::pi * i / (2 * count)) * std::sqrt(2.0 / count);
+    }
+    for (int k = 0; k < count; ++k) {
+        for (int j = 0; j < count; ++j) {
+            results[k] += values[j * distance] * factors[int64_t(2 * j + 1) * k % (4 * count)];
+        }
+    }
+    results[0] *= std::sqrt(0.5);
+    for (int k = 0; k < count; ++k) {
+        values[k * distance] = results[k];
+    }
+}
+
+void cosineTransform(Image<float> src, Image<float> dst) {
+    const auto [width, height] = src.size;
+    for (int c = 0; c < dst.layout.used; ++c) {
+        std::vector<double> values;
+        for (int i = 0; i < width * height; ++i) {
+            values.push_back(src(i % width, i / width, c));
+        }
+        for (int y = 0; y < height; ++y) {
+            cosines(&values[y * width], width, 1);
+        }
+        for (int x = 0; x < width; ++x) {
+            cosines(&values[x], height, width);
+        }
+        for (int i = 0; i < width * height; ++i) {
+            dst.set(i % width, i / width, c, float(values[i]));
+        }
+    }
+}
+
+class Dct {
+public:
+    explicit Dct(RegionSize size) { EXPECT_EQ(vekiDCTFwdInitAlloc_32f(&spec, size, 0), 0); }
+    ~Dct() { EXPECT_EQ(vekiDCTFwdFree_32f(spec), 0); }
+    operator const ImageDctSpec*() const { return spec; }
+
+private:
+    ImageDctSpec* spec = nullptr;
+};
+
+auto cosineCall(decltype(vekiDCTFwd_32f_C1R) function) {
+    return [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+        return function(src, srcStep, dst, dstStep, Dct(size), nullptr);
+    };
+}
+
+TEST(Transform, cosine) {
+    const int lengths[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 16, 18, 20, 21, 25, 30, 32, 35, 49, 64};
+    const int count = std::size(lengths);
+    std::vector<RegionSize> sizes = {{128, 60}, {200, 75}, {256, 9}};
+    for (int i = 0; i < count; ++i) {
+        sizes.push_back({lengths[i], lengths[count - 1 - i]});
+        sizes.push_back({lengths[i], lengths[i * 5 % count]});
+    }
+    for (auto [function, layout] : {std::tuple(&vekiDCTFwd_32f_C1R, C1), {&vekiDCTFwd_32f_AC4R, AC4}}) {
+        Given<float> given = {
+            .layout = layout, .sizes = sizes, .values = pixelsWithAnyAlpha(), .error = 4e-7};
+        if (layout == C1) {
+            given.values = finiteValues<float>();
+        }
+        expectImage<float>(given, cosineCall(function), cosineTransform);
+        // Prime factors that take a convolution.
+        given.sizes = {{11, 11}, {13, 2}, {1, 17}, {26, 11}, {101, 46}, {8, 683}};
+        given.error = 1e-6;
+        expectImage<float>(given, cosineCall(function), cosineTransform);
+    }
+}
+
+// The steps of the cosines of 8 values: the results of each are rounded.
+void sumsAndDifferences(float (&v)[8]) {
+    const auto [a, b, c, d, e, f, g, h] = v;
+    const float results[] = {a + h, b + g, c + f, d + e, a - h, b - g, c - f, d - e};
+    std::ranges::copy(results, v);
+}
+
+void unscaledCosines(float (&v)[8]) {
+    const auto [s0, s1, s2, s3, d0, d1, d2, d3] = v;
+    const float e0 = s0 + s3, e1 = s1 + s2, e2 = s1 - s2, e3 = s0 - s3, z = (e2 + e3) * 0.70710677f;
+    const float t = (d1 + d2) * 0.76536685f, w0 = d0 * 1.0823922f, p = d0 + d1, q = d2 + d3;
+    const float w = 0.41421357f * q + p, w1 = q - p * 0.41421357f;
+    const float results[] = {e0 + e1, (t + w0) + w,  e3 + z, (w0 - t) - w1,
+                             e0 - e1, (w0 - t) + w1, e3 - z, (t + w0) - w};
+    std::ranges::copy(results, v);
+}
+
+TEST(Transform, cosineOfBlocksIsExact) {
+    auto model = [](Image<float> src, Image<float> dst) {
+        for (int c = 0; c < dst.layout.used; ++c) {
+            float block[8][8];
+            for (int i = 0; i < 64; ++i) {
+                block[i / 8][i % 8] = src(i % 8, i / 8, c);
+            }
+            auto rows = [&](auto... steps) {
+                for (auto& row : block) {
+                    (steps(row), ...);
+                }
+            };
+            auto turn = [&] {
+                for (int i = 0; i < 64; ++i) {
+                    if (i % 8 > i / 8) {
+                        std::swap(block[i / 8][i % 8], block[i % 8][i / 8]);
+                    }
+                }
+            };
+            const bool isMx = currentLevel() == levelMx;
+            isMx ? rows(sumsAndDifferences) : rows(sumsAndDifferences, unscaledCosines);
+            turn();
+            rows(sumsAndDifferences, unscaledCosines);
+            turn();
+            if (isMx) {
+                rows(unscaledCosines);
+            }
+            auto factor = [](int k) {
+                const double eighth = std::numbers::pi / 8, cosine = std::cos(k * eighth / 2);
+                return k % 4 == 0 ? std::sqrt(0.125) : (k % 2 ? std::cos(eighth) : 1) / (4 * cosine);
+            };
+            for (int i = 0; i < 64; ++i) {
+                dst.set(i % 8, i / 8, c, block[i / 8][i % 8] * float(factor(i / 8) * factor(i % 8)));
+            }
+        }
+    };
+    expectImage<float>({.sizes = {{8, 8}}, .values = finiteValues<float>()}, cosineCall(vekiDCTFwd_32f_C1R),
+                       model);
+    expectImage<float>({.layout = AC4, .sizes = {{8, 8}}, .values = pixelsWithAnyAlpha()},
+                       cosineCall(vekiDCTFwd_32f_AC4R), model);
+}
+
+// ---- Statuses ----
+
+TEST(Transform, checksArguments) {
+    ImageFftSpec *const noFft = nullptr, *const notFft = anyDst;
+    ImageDctSpec *const noDct = nullptr, *const notDct = anyDst;
+    expectErrors(vekiFFTInitAlloc_R_32f, {{vekStsNullPtrErr, nullptr, -1, 0, 0, 0},
+                                          {vekStsFftOrderErr, anyDst, -1, 0, 0, 0},
+                                          {vekStsFftOrderErr, anyDst, 0, 31, 0, 0},
+                                          {vekStsFftFlagErr, anyDst, 28, 0, 3, 0},
+                                          {vekStsFftFlagErr, anyDst, 0, 0, 0, 0},
+                                          {vekStsFftOrderErr, anyDst, 28, 0, 8, 0},
+                                          {vekStsFftOrderErr, anyDst, 0, 28, 1, 0}});
+    expectErrors(vekiFFTFree_R_32f, {{vekStsNullPtrErr, noFft}, {vekStsContextMatchErr, notFft}});
+    expectErrors(vekiDCTFwdInitAlloc_32f, {{vekStsNullPtrErr, nullptr, {0, 0}, 0},
+                                           {vekStsSizeErr, anyDst, {0, 1}, 0},
+                                           {vekStsSizeErr, anyDst, {1, -1}, 0},
+                                           {vekStsMemAllocErr, anyDst, {INT32_MAX, 1}, 0}});
+    expectErrors(vekiDCTFwdFree_32f, {{vekStsNullPtrErr, noDct}, {vekStsContextMatchErr, notDct}});
+
+    forEachLevel([&] {
+        const Fft fft({64, 64});
+        const Dct dct({64, 64});
+        const EmptyHeap emptyHeap;
+        EXPECT_EQ(vekiFFTInitAlloc_R_32f(anyDst, 5, 5, 1, 0), vekStsMemAllocErr);
+        EXPECT_EQ(vekiDCTFwdInitAlloc_32f(anyDst, {5, 5}, 0), vekStsMemAllocErr);
+        auto expectAll = [](auto function, const auto& spec, auto none, auto other) {
+            EXPECT_EQ(function(nullptr, 0, nullptr, 0, none, nullptr), vekStsNullPtrErr);
+            EXPECT_EQ(function(nullptr, 0, nullptr, 0, other, nullptr), vekStsContextMatchErr);
+            EXPECT_EQ(function(nullptr, 0, anyDst, 0, spec, nullptr), vekStsNullPtrErr);
+            EXPECT_EQ(function(anySrc, 0, nullptr, 0, spec, nullptr), vekStsNullPtrErr);
+            EXPECT_EQ(function(anySrc, 0, anyDst, 1, spec, nullptr), vekStsStepErr);
+            EXPECT_EQ(function(anySrc, 1, anyDst, -1, spec, nullptr), vekStsStepErr);
+            EXPECT_EQ(function(anySrc, 256, anyDst, 256, spec, nullptr), vekStsMemAllocErr);
+        };
+        expectAll(vekiFFTFwd_RToPack_32f_C1R, fft, noFft, notFft);
+        expectAll(vekiFFTInv_PackToR_32f_AC4R, fft, noFft, notFft);
+        expectAll(vekiDCTFwd_32f_C1R, dct, noDct, notDct);
+        expectAll(vekiDCTFwd_32f_AC4R, dct, noDct, notDct);
+        EXPECT_EQ(anyDst.memory, AnyPointer().memory);
+    });
+}
+
+} // namespace
