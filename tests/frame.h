@@ -133,6 +133,7 @@ struct Given {
     StatusCode status = vekStsNoErr;
     bool (*same)(D got, D expected) = sameBits<D>; // or two NaNs
     double error = 0; // that any value may have besides, in units of the largest that is expected
+    ProcessorLevel lowestLevel = levelMx; // that has the function
 };
 
 // Every value of an 8- or 16-bit type, and every pair of values of an 8-bit type, as vectors.
@@ -480,6 +481,9 @@ void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>
                                       given.secondValues.empty() ? &usualValues[1] : &given.secondValues};
     std::string firstFault, faultyLevels;
     forEachLevel([&] {
+        if (currentLevel() < given.lowestLevel) {
+            return;
+        }
         size_t next[] = {0, 0};
         for (RegionSize size : given.sizes) {
             const int gap = 1 + size.width * 3 % 8, offset = 1 + size.width * 5 % 32;

@@ -7,8 +7,8 @@
 namespace zelto::LEVEL {
 
 #ifdef _WIN32
-// There the linker keeps every function, so the compiler has to see that nobody calls these. A source defines
-// few of them.
+// There the linker keeps every function, so the compiler has to see that nobody calls these. Each source
+// defines only its own.
 #pragma GCC diagnostic ignored "-Wunused-function"
 #define INTERNAL(name) static decltype(::name) name;
 #else
