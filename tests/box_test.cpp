@@ -1,3 +1,4 @@
+#include "core/internals.h"
 #include "frame.h"
 
 #include <cfenv>
@@ -80,6 +81,14 @@ float inOrderOf(const std::vector<float>& sums, int count) {
     return total;
 }
 
+// A layout that no export has.
+template <class T>
+using BoxLayouts = Layouts<T, RegionSize, RegionPoint>;
+template <class T>
+auto boxOf(ImageFunction<T, T, RegionSize, RegionPoint> BoxLayouts<T>::*layout) {
+    return kernelOf(boxKernels, [=](const BoxesOf<T>& kernels) { return kernels.box.*layout; });
+}
+
 TEST(FilterBox, bytes) {
     const struct {
         RegionSize mask;
@@ -104,6 +113,10 @@ TEST(FilterBox, bytes) {
         given.layout = given.dstLayout = AC4;
         expectImage<uint8_t>(given, with(vekiFilterBox_8u_AC4R, mask, anchor),
                              ofExactSum(mask, anchor, mean));
+        given.layout = given.dstLayout = C3;
+        expectImage<uint8_t>(given, with(boxOf(&BoxLayouts<uint8_t>::c3), mask, anchor),
+                             ofExactSum(mask, anchor, mean));
+        given.layout = given.dstLayout = AC4;
         given.values = {255}; // the largest sums there are
         given.sizes = {{40, 2}};
         expectImage<uint8_t>(given, with(vekiFilterBox_8u_AC4R, mask, anchor),
@@ -156,16 +169,17 @@ TEST(FilterBox, wordsInEveryRoundingMode) {
                 const bool likeSigned = currentLevel() != levelMx && x < (width - 1) / 4 * 4;
                 return uint16_t(likeSigned ? std::min(lrintf(mean), 65535l) : int(double(mean) + 0.5000001));
             };
-            auto check = [&]<class T>(Layout layout, auto function, auto mean) {
+            auto check = [&]<class T>(Layout layout, auto function, auto mean,
+                                      const std::vector<RegionSize>& sizes = imageSizes({{8199, 1}})) {
                 Given<T> given = {.layout = layout,
                                   .border = borderOf(mask, anchor),
                                   .oddSteps = OddSteps::roundedDown,
-                                  .inPlace = false};
+                                  .inPlace = false,
+                                  .sizes = sizes};
                 if (area > 1000) { // the largest sums there are
                     given.sizes = {{6, 2}};
                     given.values = {std::numeric_limits<T>::max()};
                 } else { // any, and some that make halves
-                    given.sizes = imageSizes({{8199, 1}});
                     given.values = finiteValues<T>();
                     for (size_t i = 0; i < given.values.size(); ++i) {
                         given.values[i] = i / 1000 % 2 ? T(i % 2) : given.values[i];
@@ -176,6 +190,13 @@ TEST(FilterBox, wordsInEveryRoundingMode) {
             check.operator()<uint16_t>(C1, vekiFilterBox_16u_C1R, unsignedMean);
             check.operator()<int16_t>(C1, vekiFilterBox_16s_C1R, signedMean);
             check.operator()<int16_t>(AC4, vekiFilterBox_16s_AC4R, signedMean);
+            const std::vector<RegionSize> few = {{1, 1}, {9, 4}, {30, 2}};
+            check.operator()<int16_t>(C3, boxOf(&BoxLayouts<int16_t>::c3), signedMean, few);
+            // Of several channels no column is special.
+            auto unsignedMeanOfPixels = [=](int64_t sum, int, int) { return unsignedMean(sum, 0, 6); };
+            check.operator()<uint16_t>(C3, boxOf(&BoxLayouts<uint16_t>::c3), unsignedMeanOfPixels, few);
+            check.operator()<uint16_t>(C4, boxOf(&BoxLayouts<uint16_t>::c4), unsignedMeanOfPixels, few);
+            check.operator()<uint16_t>(AC4, boxOf(&BoxLayouts<uint16_t>::ac4), unsignedMeanOfPixels, few);
         }
     }
     fesetround(before);
@@ -185,10 +206,10 @@ TEST(FilterBox, floatsByRunningSums) {
     for (RegionSize mask : {RegionSize{1, 1}, {3, 3}, {8, 1}, {21, 2}, {41, 1}}) {
         SCOPED_TRACE(mask.width);
         const RegionPoint anchor = {mask.width / 2, 0};
-        const Given<float> given = {.border = borderOf(mask, anchor),
-                                    .oddSteps = OddSteps::roundedDown,
-                                    .inPlace = false,
-                                    .values = finiteValues<float>()};
+        Given<float> given = {.border = borderOf(mask, anchor),
+                              .oddSteps = OddSteps::roundedDown,
+                              .inPlace = false,
+                              .values = finiteValues<float>()};
         auto firstWindow = [](const std::vector<float>& sums, int count) {
             return currentLevel() == levelMx   ? inOrderOf<levelMx>(sums, count)
                    : currentLevel() == levelE9 ? inOrderOf<levelE9>(sums, count)
@@ -197,6 +218,28 @@ TEST(FilterBox, floatsByRunningSums) {
         auto mean = [r = 1.0f / float(mask.width * mask.height)](float sum) { return sum * r; };
         expectImage<float>(given, with(vekiFilterBox_32f_C1R, mask, anchor),
                            ofRunningSums(mask, anchor, firstWindow, mean));
+
+        // Here e9 adds 8 partial sums of 16 columns, the other levels none.
+        auto firstWindowOfPixels = [](const std::vector<float>& sums, int count) {
+            if (currentLevel() < levelE9) {
+                return leftToRight(sums, count);
+            }
+            float total = 0, part[8] = {};
+            for (int i = 0; i < count / 16 * 16; ++i) {
+                part[i % 8] += sums[i];
+            }
+            total = ((part[0] + part[4]) + (part[1] + part[5])) + ((part[2] + part[6]) + (part[3] + part[7]));
+            for (int i = count / 16 * 16; i < count; ++i) {
+                total += sums[i];
+            }
+            return total;
+        };
+        for (const auto& [layout, function] :
+             {std::pair(C3, &BoxLayouts<float>::c3), {AC4, &BoxLayouts<float>::ac4}}) {
+            given.layout = given.dstLayout = layout;
+            expectImage<float>(given, with(boxOf(function), mask, anchor),
+                               ofRunningSums(mask, anchor, firstWindowOfPixels, mean));
+        }
     }
 }
 

@@ -1,3 +1,4 @@
+#include "core/internals.h"
 #include "frame.h"
 
 #include <xmmintrin.h>
@@ -26,23 +27,23 @@ const Mask prewittVert = {3, {1, 0, -1, 1, 0, -1, 1, 0, -1}};
 const Mask sobelHoriz = {3, {-1, -2, -1, 0, 0, 0, 1, 2, 1}};
 const Mask sobelVert = {3, {1, 0, -1, 2, 0, -2, 1, 0, -1}};
 
-template <class T>
-void expectWeighed(const Mask& mask, Layout layout, auto filter) {
+template <class S, class D = S>
+void expectWeighed(const Mask& mask, Layout layout, auto filter,
+                   const std::vector<RegionSize>& sizes = imageSizes({{2100, 1}})) {
     const int radius = mask.side / 2;
-    Given<T> given = {
-        .layout = layout, .border = {radius, radius, radius, radius}, .sizes = imageSizes({{2100, 1}})};
-    if (std::is_same_v<T, int16_t>) {
+    Given<S, D> given = {.layout = layout, .border = {radius, radius, radius, radius}, .sizes = sizes};
+    if (std::is_same_v<D, int16_t>) {
         given.oddSteps = OddSteps::roundedDownAtMx;
     }
     // Results don't depend on the rounding mode.
-    auto call = [&](const T* src, int32_t srcStep, T* dst, int32_t dstStep, RegionSize size) {
+    auto call = [&](const S* src, int32_t srcStep, D* dst, int32_t dstStep, RegionSize size) {
         _MM_SET_ROUNDING_MODE(_MM_ROUND_UP);
         const StatusCode status = filter(src, srcStep, dst, dstStep, size);
         EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_UP);
         _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
         return status;
     };
-    expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
+    expectImage<S, D>(given, call, [&](auto src, int x, int y, int c) {
         double sum = 0;
         const int* weight = mask.weights.data();
         for (int dy = -radius; dy <= radius; ++dy) {
@@ -50,8 +51,8 @@ void expectWeighed(const Mask& mask, Layout layout, auto filter) {
                 sum += *weight++ * src(x + dx, y + dy, c);
             }
         }
-        using Limits = std::numeric_limits<T>;
-        return T(std::clamp<double>(std::nearbyint(sum / mask.divisor), Limits::min(), Limits::max()));
+        using Limits = std::numeric_limits<D>;
+        return D(std::clamp<double>(std::nearbyint(sum / mask.divisor), Limits::min(), Limits::max()));
     });
 }
 
@@ -84,6 +85,99 @@ TEST(FixedFilters, weighIntegersExactly) {
                   vekiFilterSobelHoriz_16s_C1R, vekiFilterSobelHoriz_16s_AC4R);
     expectWeighed(sobelVert, vekiFilterSobelVert_8u_C1R, vekiFilterSobelVert_8u_AC4R,
                   vekiFilterSobelVert_16s_C1R, vekiFilterSobelVert_16s_AC4R);
+}
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+const Mask lowpass3x3 = {3, std::vector<int>(9, 1), 9}, lowpass5x5 = {5, std::vector<int>(25, 1), 25};
+const Mask sharpen3x3 = {3, {-1, -1, -1, -1, 16, -1, -1, -1, -1}, 8};
+
+// Calls expect(mask, member) for the filters that every layout has.
+template <class T>
+void forEachMean(auto expect) {
+    using Means = MeansOf<T>;
+    expect(gauss3x3, &Means::gauss3x3);
+    expect(gauss5x5, &Means::gauss5x5);
+    expect(lowpass3x3, &Means::lowpass3x3);
+    expect(lowpass5x5, &Means::lowpass5x5);
+}
+template <class T>
+void forEachDifference(auto expect) {
+    using Differences = DifferencesOf<T>;
+    expect(hipass3x3, &Differences::hipass3x3);
+    expect(hipass5x5, &Differences::hipass5x5);
+    expect(laplace5x5, &Differences::laplace5x5);
+    expect(sharpen3x3, &Differences::sharpen3x3);
+    expect(prewittHoriz, &Differences::prewittHoriz);
+    expect(prewittVert, &Differences::prewittVert);
+    expect(sobelHoriz, &Differences::sobelHoriz);
+    expect(sobelVert, &Differences::sobelVert);
+}
+
+// Calls expect(layout, function) for each of a filter's layouts.
+template <class T, class Group>
+void forEachLayout(auto table, Layouts<T> Group::*filter, auto expect) {
+    const std::pair<Layout, ImageFunction<T, T> Layouts<T>::*> layouts[] = {
+        {C1, &Layouts<T>::c1}, {C3, &Layouts<T>::c3}, {C4, &Layouts<T>::c4}, {AC4, &Layouts<T>::ac4}};
+    for (const auto& [layout, function] : layouts) {
+        expect(layout, kernelOf(table, [=, function = function](const Group& filters) {
+                   return filters.*filter.*function;
+               }));
+    }
+}
+
+const std::vector<RegionSize> fewSizes = {{1, 1}, {2, 2}, {13, 5}, {700, 2}};
+
+TEST(FixedFilters, weighEveryTypeAndLayout) {
+    auto expect = []<class T, class Group>(const Mask& mask, Layouts<T> Group::*filter) {
+        forEachLayout(fixedFilterKernels, filter, [&](Layout layout, auto function) {
+            expectWeighed<T>(mask, layout, function, fewSizes);
+        });
+    };
+    forEachMean<uint8_t>(expect);
+    forEachMean<int16_t>(expect);
+    forEachMean<uint16_t>(expect);
+    forEachDifference<uint8_t>(expect);
+    forEachDifference<int16_t>(expect);
+}
+
+template <class S>
+void expectDerivatives() {
+    auto product = [](const std::vector<int>& down, const std::vector<int>& along) {
+        Mask mask = {int(down.size()), {}};
+        for (int a : down) {
+            for (int b : along) {
+                mask.weights.push_back(a * b);
+            }
+        }
+        return mask;
+    };
+    auto expect = []<class Group>(ImageFunction<S, int16_t> Group::*filter, const Mask& mask) {
+        auto function = kernelOf(fixedFilterKernels, [=](const Group& filters) { return filters.*filter; });
+        expectWeighed<S, int16_t>(mask, C1, function, fewSizes);
+    };
+    using Narrow = DerivativesOf<S, int16_t>;
+    expect(&Narrow::scharrHoriz, product({-1, 0, 1}, {3, 10, 3}));
+    expect(&Narrow::scharrVert, product({3, 10, 3}, {-1, 0, 1}));
+    expect(&Narrow::secondHoriz3x3, product({1, -2, 1}, {1, 2, 1}));
+    expect(&Narrow::secondVert3x3, product({1, 2, 1}, {1, -2, 1}));
+    using Wide = WideDerivativesOf<S>;
+    expect(&Wide::laplace3x3, hipass3x3);
+    expect(&Wide::laplace5x5, laplace5x5);
+    expect(&Wide::prewittVert, prewittVert);
+    expect(&Wide::sobelHoriz, sobelHoriz);
+    expect(&Wide::sobelVert, sobelVert);
+    expect(&Wide::cross3x3, product({-1, 0, 1}, {1, 0, -1}));
+    expect(&Wide::firstHoriz5x5, product({-1, -2, 0, 2, 1}, {1, 4, 6, 4, 1}));
+    expect(&Wide::firstVert5x5, product({1, 4, 6, 4, 1}, {1, 2, 0, -2, -1}));
+    expect(&Wide::secondHoriz5x5, product({1, 0, -2, 0, 1}, {1, 4, 6, 4, 1}));
+    expect(&Wide::secondVert5x5, product({1, 4, 6, 4, 1}, {1, 0, -2, 0, 1}));
+    expect(&Wide::cross5x5, product({-1, -2, 0, 2, 1}, {1, 2, 0, -2, -1}));
+}
+
+TEST(FixedFilters, derivativesOfBytes) {
+    expectDerivatives<uint8_t>();
+    expectDerivatives<int8_t>();
 }
 
 // ---- Floats -----------------------------------------------------------------------------------------------
@@ -225,6 +319,98 @@ TEST(FixedFilters, hipassOfFloatsKeepsRunningSums) {
             }
         }
     });
+}
+
+// ---- Floats that no export reaches ------------------------------------------------------------------------
+
+Given<float> floatsIn(Layout layout, int radius) {
+    return {.layout = layout,
+            .border = {radius, radius, radius, radius},
+            .sizes = imageSizes(),
+            .values = finiteValues<float>(),
+            .lowestLevel = levelM7};
+}
+
+TEST(FixedFilters, weighFloatsInEveryLayout) {
+    auto expect = []<class Group>(const Mask& mask, Layouts<float> Group::*filter) {
+        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
+            Given<float> given = floatsIn(layout, mask.side / 2);
+            given.values.clear(); // running sums keep what large values leave, so all are of a size
+            for (int i = 0; i < 997; ++i) {
+                given.values.push_back(float(i * i % 997) / 64);
+            }
+            given.error = 1e-5;
+            expectImage<float>(given, function, [&](auto src, int x, int y, int c) {
+                double sum = 0;
+                for (int i = 0; i < int(mask.weights.size()); ++i) {
+                    sum += mask.weights[i] *
+                           src(x + i % mask.side - mask.side / 2, y + i / mask.side - mask.side / 2, c);
+                }
+                return float(sum / mask.divisor);
+            });
+        });
+    };
+    forEachMean<float>(expect);
+    forEachDifference<float>(expect);
+}
+
+// What three columns' sums and a multiple of the pixel make together, bracket by bracket.
+float inOrder(char order, float l, float m, float r, float p) {
+    switch (order) {
+    case 'a':
+        return (l + m) + r;
+    case 'b':
+        return l + (m + r);
+    case 'c':
+        return (l + r) + m;
+    case 'd':
+        return (l + 2 * m) + r;
+    case 'e':
+        return (l + r) + 2 * m;
+    case 'f':
+        return (l + m) + (m + r);
+    case 'g':
+        return ((p - l) - m) - r;
+    case 'h':
+        return (p - (l + m)) - r;
+    case 'i':
+        return (p - l) - (m + r);
+    case 'j':
+        return p - ((l + m) + r);
+    default:
+        return p - (l + (m + r));
+    }
+}
+
+TEST(FixedFilters, addFloatsOfEveryLayoutInOrder) {
+    using Means = MeansOf<float>;
+    using Differences = DifferencesOf<float>;
+    constexpr float sum[] = {1, 1, 1}, difference[] = {-1, 0, 1};
+    // Orders for the first and second half of eight elements, for four behind them, and for the rest.
+    auto expect = [&](auto filter, const float* down, float multiple, float scale, const char* c3,
+                      const char* c4, const char* ac4) {
+        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
+            const char* orders = layout == C3 ? c3 : layout == C4 ? c4 : ac4;
+            if (layout == C1) {
+                return; // as the exports'
+            }
+            expectImage<float>(floatsIn(layout, 1), function, [&](auto src, int x, int y, int c) {
+                auto column = [&](int dx) {
+                    return (down[0] * src(x + dx, y - 1, c) + down[1] * src(x + dx, y, c)) +
+                           down[2] * src(x + dx, y + 1, c);
+                };
+                const int i = x * layout.channels + c, count = src.size.width * layout.channels;
+                const int place = i < count / 8 * 8 ? i / 4 % 2 : i < count / 4 * 4 ? 2 : 3;
+                return inOrder(orders[place], column(-1), column(0), column(1), multiple * src(x, y, c)) *
+                       scale;
+            });
+        });
+    };
+    expect(&Means::lowpass3x3, sum, 0, 1 / 9.f, "aaaa", "bac", "bac");
+    expect(&Differences::prewittHoriz, difference, 0, 1, "aaaa", "bac", "bac");
+    expect(&Differences::sobelHoriz, difference, 0, 1, "ddde", "fff", "fff");
+    expect(&Differences::hipass3x3, sum, 9, 1, "hgjg", "kjj", "ihj");
+    expect(&Differences::sharpen3x3, sum, 17, 0.125f, "hgjg", "kjj", "ihj");
 }
 
 // ---- Errors -----------------------------------------------------------------------------------------------

@@ -133,6 +133,7 @@ struct Given {
     StatusCode status = vekStsNoErr;
     bool (*same)(D got, D expected) = sameBits<D>; // or two NaNs
     double error = 0; // that any value may have besides, in units of the largest that is expected
+    ProcessorLevel lowestLevel = levelMx; // that has the function
 };
 
 // Every value of an 8- or 16-bit type, and every pair of values of an 8-bit type, as vectors.
@@ -175,10 +176,17 @@ void forEachImage(Given<T> given, Body body, std::source_location where = std::s
 
 // A function with the arguments that follow the buffers and their size:
 //     with(vekiThreshold_LTVal_8u_C1R, threshold, value)
-template <class... Parameters, class... Last>
-auto with(StatusCode (*function)(Parameters...), Last... last) {
+template <class Function, class... Last>
+auto with(Function function, Last... last) {
     return
         [=](auto... first) -> decltype(function(first..., last...)) { return function(first..., last...); };
+}
+
+// A function that no export reaches, for each call picked anew from the running level's table:
+//     kernelOf(thresholdKernels, [](const ThresholdsOf<T>& kernels) { return kernels.gtVal.c3; })
+template <class Table, class Pick>
+auto kernelOf(const Table* (*table)(), Pick pick) {
+    return [=](auto... all) -> decltype(pick(*table())(all...)) { return pick(*table())(all...); };
 }
 
 // The same where a constant stands between source and destination:
@@ -473,6 +481,9 @@ void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>
                                       given.secondValues.empty() ? &usualValues[1] : &given.secondValues};
     std::string firstFault, faultyLevels;
     forEachLevel([&] {
+        if (currentLevel() < given.lowestLevel) {
+            return;
+        }
         size_t next[] = {0, 0};
         for (RegionSize size : given.sizes) {
             const int gap = 1 + size.width * 3 % 8, offset = 1 + size.width * 5 % 32;

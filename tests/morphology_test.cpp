@@ -1,3 +1,4 @@
+#include "core/internals.h"
 #include "frame.h"
 
 using namespace zelto;
@@ -15,7 +16,22 @@ void expectExtremes(Layout layout, auto pick, auto filter, auto filterInPlace) {
     };
     const Given<T> given = {.layout = layout, .border = {1, 1, 1, 1}, .sizes = imageSizes({{8200, 3}})};
     expectImage<T>(given, filter, extreme);
-    expectImage<T>(given, filterInPlace, extreme);
+    if constexpr (!std::is_null_pointer_v<decltype(filterInPlace)>) {
+        expectImage<T>(given, filterInPlace, extreme);
+    }
+}
+
+// Layouts that no export has.
+template <class T>
+void expectExtremesOfPixels(ImageFunction<T, T> Layouts<T>::*function, Layout layout) {
+    auto pick = [=](auto operation) {
+        return kernelOf(morphologyKernels,
+                        [=](const MorphologyOf<T>& kernels) { return kernels.*operation.*function; });
+    };
+    expectExtremes<T>(
+        layout, [](auto a, auto b) { return std::max(a, b); }, pick(&MorphologyOf<T>::dilate3x3), nullptr);
+    expectExtremes<T>(
+        layout, [](auto a, auto b) { return std::min(a, b); }, pick(&MorphologyOf<T>::erode3x3), nullptr);
 }
 
 TEST(Morphology, takesTheExtremeOfNine) {
@@ -27,6 +43,12 @@ TEST(Morphology, takesTheExtremeOfNine) {
     expectExtremes<uint8_t>(C1, smallest, vekiErode3x3_8u_C1R, vekiErode3x3_8u_C1IR);
     expectExtremes<uint8_t>(AC4, smallest, vekiErode3x3_8u_AC4R, vekiErode3x3_8u_AC4IR);
     expectExtremes<uint16_t>(C1, smallest, vekiErode3x3_16u_C1R, vekiErode3x3_16u_C1IR);
+}
+
+TEST(Morphology, ofEveryLayout) {
+    expectExtremesOfPixels(&Layouts<uint8_t>::c3, C3);
+    expectExtremesOfPixels(&Layouts<uint16_t>::c3, C3);
+    expectExtremesOfPixels(&Layouts<uint16_t>::ac4, AC4);
 }
 
 TEST(Morphology, errors) {

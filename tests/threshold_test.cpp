@@ -1,3 +1,4 @@
+#include "core/internals.h"
 #include "frame.h"
 
 #include <sys/mman.h>
@@ -37,6 +38,63 @@ TEST(Threshold, treatsChannelsByThemselvesAndKeepsAlpha) {
     expectImage<uint8_t>(given, with(vekiThreshold_GTVal_8u_AC4IR, thresholds, values), greater);
     expectImage<uint8_t>(given, with(vekiThreshold_LTVal_8u_AC4IR, thresholds, values), less);
     expectImage<uint8_t>(given, with(vekiThreshold_LTVal_8u_AC4R, thresholds, values), less);
+}
+
+// Each layout and type has these rules, with numbers for each channel.
+template <class T, class... Numbers>
+void expectInEveryLayout(Layouts<T, Numbers...> ThresholdsOf<T>::*rule, auto model, Numbers... numbers) {
+    struct {
+        Layout layout;
+        ImageFunction<T, T, Numbers...> Layouts<T, Numbers...>::*function;
+        OddSteps oddSteps = OddSteps::followed;
+    } cases[] = {
+        {C1, &Layouts<T, Numbers...>::c1, OddSteps::roundedDownAtMx},
+        {C3, &Layouts<T, Numbers...>::c3},
+        {C4, &Layouts<T, Numbers...>::c4},
+        {AC4, &Layouts<T, Numbers...>::ac4, sizeof(T) == 1 ? OddSteps::untried : OddSteps::followed},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.layout.channels) + " channels");
+        expectImage<T>(
+            {.layout = c.layout, .oddSteps = c.oddSteps, .values = finiteValues<T>()},
+            with(kernelOf(thresholdKernels,
+                          [&](const ThresholdsOf<T>& kernels) { return kernels.*rule.*c.function; }),
+                 numbers...),
+            [&](auto src, int x, int y, int channel) {
+                return model(src(x, y, channel), numbers[channel]...);
+            });
+    }
+}
+
+template <class T>
+void expectRules() {
+    using Numbers = const T*;
+    using Limits = std::numeric_limits<T>;
+    using Thresholds = ThresholdsOf<T>;
+    static constexpr T levels[] = {100, 7, Limits::max(), Limits::lowest()}, values[] = {1, 200, 3, 4},
+                       higher[] = {100, 50, Limits::max(), 90}, others[] = {90, 60, 70, 80};
+    expectInEveryLayout<T, Numbers, Numbers>(
+        &Thresholds::gtVal, [](T x, T level, T value) { return x > level ? value : x; }, levels, values);
+    expectInEveryLayout<T, Numbers, Numbers>(
+        &Thresholds::ltVal, [](T x, T level, T value) { return x < level ? value : x; }, levels, values);
+    expectInEveryLayout<T, Numbers>(
+        &Thresholds::gt, [](T x, T level) { return x > level ? level : x; }, levels);
+    expectInEveryLayout<T, Numbers>(
+        &Thresholds::lt, [](T x, T level) { return x < level ? level : x; }, levels);
+    // The values lie beyond the other threshold: nothing is replaced twice.
+    expectInEveryLayout<T, Numbers, Numbers, Numbers, Numbers>(
+        &Thresholds::ltValGTVal,
+        [](T x, T most, T above, T least, T below) { return x < least  ? below
+                                                            : x > most ? above
+                                                                       : x; },
+        higher, values, levels, others);
+}
+
+TEST(Threshold, everyRuleTypeAndLayout) {
+    expectRules<uint8_t>();
+    expectRules<int16_t>();
+    expectRules<uint16_t>();
+    expectRules<float>();
 }
 
 // The baseline rounds steps down to whole pixels where both images are aligned, and only there.

@@ -1,31 +1,47 @@
-// The dispatched exports: for each a table of its five implementations and a stub that jumps to the chosen
-// one.
+// The dispatched functions: for each a table of its five implementations and a stub that jumps to the chosen
+// one. Both have sections of their own, so that the linker can leave out what a program doesn't call.
 //
 // A stub must pass on every argument, whatever the signature. A jump through registers that carry no argument
 // in either calling convention does that, without a frame and without knowing the signature.
 
 #ifdef _WIN32
-#define TABLE_SECTION ".section .rdata,\"dr\"\n"
+#define TABLE_SECTION(name) ".section .rdata,\"dr\"\n"
+#define CODE_SECTION(name) ".text\n"
 #define FUNCTION_TYPE(name) ".def " #name "; .scl 2; .type 32; .endef\n"
 #define FUNCTION_SIZE(name)
 #else
+#define TABLE_SECTION(name) ".section .data.rel.ro." #name ",\"aw\"\n"
+#define CODE_SECTION(name) ".section .text." #name ",\"ax\"\n"
 // Without its type an export's address, taken by a host that isn't position-independent, would lead to data.
-#define TABLE_SECTION ".section .data.rel.ro,\"aw\"\n"
 #define FUNCTION_TYPE(name) ".type " #name ", @function\n"
 #define FUNCTION_SIZE(name) ".size " #name ", . - " #name "\n"
 #endif
 
 #define PLAIN(name)
 #define LATER(name)
+// clang-format off
 #define DISPATCHED(name)                                                                                     \
-    asm(TABLE_SECTION ".balign 8\n" #name "_table:\n"                                                        \
-                      ".quad mx_" #name ", m7_" #name ", u8_" #name ", y8_" #name ", e9_" #name "\n"         \
-                      ".text\n"                                                                              \
-                      ".balign 16\n"                                                                         \
-                      ".globl " #name "\n" FUNCTION_TYPE(name) #name                                         \
-        ":\n"                                                                                                \
+    asm(TABLE_SECTION(name)                                                                                  \
+        ".balign 8\n"                                                                                        \
+        #name "_table:\n"                                                                                    \
+        ".quad mx_" #name ", m7_" #name ", u8_" #name ", y8_" #name ", e9_" #name "\n"                       \
+        CODE_SECTION(name)                                                                                   \
+        ".balign 16\n"                                                                                       \
+        ".globl " #name "\n"                                                                                 \
+        FUNCTION_TYPE(name)                                                                                  \
+        #name ":\n"                                                                                          \
         "movslq gDispatchLevel(%rip), %rax\n"                                                                \
         "leaq " #name "_table(%rip), %r11\n"                                                                 \
-        "jmp *(%r11,%rax,8)\n" FUNCTION_SIZE(name));
+        "jmp *(%r11,%rax,8)\n"                                                                               \
+        FUNCTION_SIZE(name)                                                                                  \
+        ".text\n");
+// clang-format on
 
 #include "core/exports.inc"
+
+#ifndef _WIN32
+#define INTERNAL(name)                                                                                       \
+    asm(".hidden " #name "\n");                                                                              \
+    DISPATCHED(name)
+#include "core/internals.inc"
+#endif

@@ -1,4 +1,16 @@
 // Scaling by powers of two: to the nearest integer, a tie to the even one, and saturated.
+//
+// The sum of two lanes has a bit more than a lane holds, so it comes halved, and bit 0 of `odd` = a ^ b tells
+// whether that lost a half:
+//     unsigned lanes, rounded up by their instruction for averages:  a + b = 2 * half - odd
+//     signed lanes, rounded down:                                    a + b = 2 * half + odd
+//
+// To divide v by 2^n, add 2^(n-1) and shift, which takes what lies in the middle up. Only there, where v ends
+// in the bits 10..0, is there anything to decide:
+//     nothing lost:  a tie. It is right to go up where that gives an even number, which is where bit n of v
+//                    is set; elsewhere v - 1 is shifted, which goes down there and changes nothing for
+//                    others.
+//     a half lost:   no tie. An unsigned v is half a unit too large and has to go down, a signed one up.
 #pragma once
 
 #include "simd/vector.h"
@@ -54,8 +66,7 @@ template <class V>
     return V((value & broadcast<V>((int64_t(2) << n) - 1)) == broadcast<V>(tie));
 }
 
-// value / 2^n. Results with one bit more than a lane come halved: where bit 0 of odd is set, the half that
-// value lacks makes it half a unit too large (unsigned lanes) or too small (signed ones).
+// (value - odd / 2) / 2^n in unsigned lanes, (value + odd / 2) / 2^n in signed ones; of odd bit 0 counts.
 template <class V>
 [[gnu::always_inline]] inline V scaleDown(V value, V odd, int n) {
     constexpr bool isSigned = std::is_signed_v<LaneOf<V>>;
@@ -71,20 +82,19 @@ template <class V>
         if (n == 0) {
             return isSigned ? addSaturate(value, toEven) : value - toEven;
         }
-        // What is a tie, or looks like one, goes up. Where it mustn't, it is made a little less.
         const V up = isSigned ? bitAt(value, n) | odd : bitAt(value, n) & ~odd;
         return shiftRounded(subSaturate(value, ~up & one), n);
     }
 }
 
-// The same for unsigned lanes that lack nothing, n from 1 on.
+// value / 2^n in unsigned lanes, n from 1 on.
 template <class V>
 [[gnu::always_inline]] inline V scaleDown(V value, int n) {
     return shiftRounded(value + endsIn(value, int64_t(1) << (n - 1), n), n); // a tie to go down becomes less
 }
 
-// (2 * half + odd) / 2^n, n from 1 on, where half has come as above. sum is the same number without its
-// highest bit: mostly that is enough to see the ties, and faster.
+// (a + b) / 2^n, n from 1 on. sum is a + b without its highest bit: mostly that is enough to see the ties,
+// and faster.
 template <class V>
 [[gnu::always_inline]] inline V scaleDownSum(V half, V odd, Unsigned<V> sum, int n) {
     constexpr int width = 8 * sizeof(LaneOf<V>);

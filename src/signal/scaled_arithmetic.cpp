@@ -128,7 +128,8 @@ template <class Operation, class T, class ForEach>
         forEach([](V a, V b) { return Operation::scaledDown(a, b, 1); });
     } else if (scaleFactor == width) {
         forEach([](V a, V b) { return Operation::scaledDown(a, b, width); });
-    } else if (2 < scaleFactor && scaleFactor < width) { // here operations needn't choose in the loop
+    } else if (2 < scaleFactor && scaleFactor < width) {
+        // The same as below, but the compiler knows the range: what operations choose by it leaves the loop.
         forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });
     } else {
         forEach([=](V a, V b) { return Operation::scaledDown(a, b, scaleFactor); });

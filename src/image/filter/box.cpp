@@ -1,5 +1,6 @@
 #include "core/memory.h"
 #include "image/filter/width_limits.h"
+#include "level/internals.h"
 #include "simd/map.h"
 
 #include <algorithm>
@@ -39,14 +40,12 @@ template <class Wide, class V>
 template <Layout layout, class V>
 [[gnu::always_inline]] static inline V runningTotal(V v, V& before) {
     constexpr int lanes = lanesOf<V>, pixelBytes = layout.channels * sizeof(LaneOf<V>);
-    if constexpr (pixelBytes <= 2) {
-        v += V(_mm_slli_si128(__m128i(v), 2));
+    v += alignBytes<16 - pixelBytes>(V{}, v);
+    if constexpr (2 * pixelBytes < 16) {
+        v += alignBytes<16 - 2 * pixelBytes>(V{}, v);
     }
-    if constexpr (pixelBytes <= 4) {
-        v += V(_mm_slli_si128(__m128i(v), 4));
-    }
-    if constexpr (pixelBytes <= 8) {
-        v += V(_mm_slli_si128(__m128i(v), 8));
+    if constexpr (4 * pixelBytes < 16) {
+        v += alignBytes<16 - 4 * pixelBytes>(V{}, v);
     }
     v += before;
     V lastPixel;
@@ -172,14 +171,14 @@ static StatusCode boxIntegerDriver(const Region<T>& region, RegionSize mask, Mea
 // ---- Sums of any size, in a given order ------------------------------------------------------------------
 
 // The sum of a row's first window. The order shows in the last bits of floats: `block` partial sums that are
-// combined in one of two ways, then the rest from left to right.
-template <class Sum, int block = 0, bool alternate = false>
+// combined in one of two ways, over a multiple of `span` columns, then the rest from left to right.
+template <class Sum, int block = 0, bool alternate = false, int span = block>
 static Sum firstWindow(const Sum* sums, int64_t count) {
     Sum total{};
     int64_t i = 0;
     if constexpr (block > 0) {
         Sum partial[block] = {};
-        for (; i <= count - block; i += block) {
+        for (; i < count / span * span; i += block) {
             for (int k = 0; k < block; ++k) {
                 partial[k] += sums[i + k];
             }
@@ -214,7 +213,7 @@ static StatusCode boxFilterDriver(const Region<T>& region, RegionSize mask, Firs
         std::fill_n(sums.data(), room, 0);
     }
 
-    for (int channel = 0; channel < std::min(layout.channels, 3); ++channel) {
+    for (int channel = 0; channel < (layout.keepsAlpha ? 3 : layout.channels); ++channel) {
         Sum* latest = memory[0].data();
         std::fill_n(latest, columns, Sum(-smallest<T> * int64_t(mask.height)));
         for (int64_t y = 0; y < mask.height; ++y) {
@@ -301,6 +300,7 @@ static StatusCode boxMeans(const Region<T>& region, RegionSize mask, int64_t are
     // decides.
     const int64_t halvesUp = std::is_signed_v<T>      ? INT64_MAX
                              : targetLevel == levelMx ? 0
+                             : layout.channels > 1    ? INT64_MAX
                                                       : (region.width - 1) / 4 * 4;
     auto meansOfFour = [=](f32x4 sums, int64_t x) {
         const f32x4 means = sums * reciprocal;
@@ -324,6 +324,11 @@ static StatusCode boxMeans(const Region<T>& region, RegionSize mask, int64_t are
 // As above, but a vector holds the sums of a column for four rows, and two vectors slide side by side.
 template <Layout layout>
 static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t, float reciprocal) {
+    if constexpr (layout.channels > 1) {
+        constexpr auto first = targetLevel == levelE9 ? firstWindow<float, 8, false, 16> : firstWindow<float>;
+        return boxFilterDriver<float, layout>(region, mask, first,
+                                              [=](float sum, int64_t) { return sum * reciprocal; });
+    }
     constexpr int block = targetLevel == levelE9 ? 16 : 8;
     const int64_t columns = region.width + mask.width - 1, room = columns + 8;
     if (room > INT32_MAX / int64_t(sizeof(f32x4))) { // more than a block of memory holds
@@ -391,7 +396,7 @@ static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t
 }
 
 template <Layout layout, class T>
-static StatusCode filterBox(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
+static StatusCode filterBox(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                             RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: stepError(srcStep, dstStep) ?: sizeError(roiSize)
                                ?: windowError(maskSize, anchor) ?: boxWidthLimitError<T, layout>(roiSize.width, maskSize)) {
@@ -417,5 +422,14 @@ BOX(vekiFilterBox_16u_C1R, C1, uint16_t)
 BOX(vekiFilterBox_16s_C1R, C1, int16_t)
 BOX(vekiFilterBox_16s_AC4R, AC4, int16_t)
 BOX(vekiFilterBox_32f_C1R, C1, float)
+
+template <class T>
+constexpr BoxesOf<T> boxesOf = {{filterBox<C1, T>, filterBox<C3, T>, filterBox<C4, T>, filterBox<AC4, T>}};
+
+const BoxKernels* boxKernels() {
+    static constexpr BoxKernels kernels = {boxesOf<uint8_t>, boxesOf<int16_t>, boxesOf<uint16_t>,
+                                           boxesOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -2,6 +2,7 @@
 // fastest: first down the columns, then along the rows.
 #include "image/filter/fixed_filters.h"
 
+#include "level/internals.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {
@@ -24,6 +25,10 @@ struct Sums {
     using Lanes = std::conditional_t<sizeof(LaneOf<V>) == 1, u16x8, u32x4>;
     Lanes low, high;
 
+    template <class Op>
+    [[gnu::always_inline]] Sums each(Op op) const {
+        return {op(low), op(high)};
+    }
     [[gnu::always_inline]] friend Sums operator+(Sums a, Sums b) { return {a.low + b.low, a.high + b.high}; }
     [[gnu::always_inline]] friend Sums operator-(Sums a, Sums b) { return {a.low - b.low, a.high - b.high}; }
     [[gnu::always_inline]] friend Sums operator*(int weight, Sums a) {
@@ -63,11 +68,29 @@ template <class V>
     return pack<V>(Signed(sums.low), Signed(sums.high));
 }
 
-// To the nearest, halves to the even neighbour.
-template <class Lanes>
-[[gnu::always_inline]] static inline Lanes sixteenth(Lanes sum) {
+// sum / 2^bits to the nearest, halves to the even neighbour.
+template <int bits, class Lanes>
+[[gnu::always_inline]] static inline Lanes scaled(Lanes sum) {
     using Signed = std::conditional_t<sizeof(sum[0]) == 2, i16x8, i32x4>;
-    return Lanes(Signed(sum + 8) >> 4) + Lanes((sum & 31) == 8);
+    constexpr int half = 1 << (bits - 1);
+    return Lanes(Signed(sum + half) >> bits) + Lanes((sum & (4 * half - 1)) == half);
+}
+
+// sum / divisor to the nearest, for odd divisors.
+template <int divisor>
+[[gnu::always_inline]] static inline u16x8 mean(u16x8 sum) {
+    return mulHigh(sum + broadcast<u16x8>((divisor + 1) / 2), broadcast<u16x8>((1 << 18) / divisor)) >> 2;
+}
+
+template <int divisor>
+[[gnu::always_inline]] static inline u32x4 mean(u32x4 sum) {
+    // Made positive for the division, which is a multiplication by 2^32 / divisor. That is rounded down,
+    // which makes up for the half that is added too much.
+    sum += divisor * 32768 + (divisor + 1) / 2;
+    const __m128i factor = __m128i(broadcast<u32x4>((int64_t(1) << 32) / divisor));
+    const u64x2 even = u64x2(_mm_mul_epu32(__m128i(sum), factor));
+    const u64x2 odd = u64x2(_mm_mul_epu32(__m128i(u64x2(sum) >> 32), factor));
+    return u32x4(even >> 32 | (odd >> 32 << 32)) - 32768;
 }
 
 // (a + b + c) / 571 to the nearest. The sum may pass 16 bits.
@@ -79,12 +102,7 @@ template <class Lanes>
 }
 
 [[gnu::always_inline]] static inline u32x4 part571(u32x4 a, u32x4 b, u32x4 c) {
-    // Made positive for the division, which is a multiplication by 2^32 / 571. That is rounded down, which
-    // makes up for the 286 that should be 285.5.
-    const __m128i sum = __m128i(a + b + c + (571 * 32768 + 286)), factor = __m128i(broadcast<u32x4>(7521834));
-    const u64x2 even = u64x2(_mm_mul_epu32(sum, factor));
-    const u64x2 odd = u64x2(_mm_mul_epu32(__m128i(u64x2(sum) >> 32), factor));
-    return u32x4(even >> 32 | (odd >> 32 << 32)) - 32768;
+    return mean<571>(a + b + c);
 }
 
 // ---- Masks ------------------------------------------------------------------------------------------------
@@ -123,16 +141,14 @@ struct Gauss3x3 {
         result[0] = sum<2>(rows[0], rows[1]) + widen(rows[2]);
     }
     [[gnu::always_inline]] static auto row(auto near, auto) {
-        auto all = near(0, -1) + 2 * near(0, 0) + near(0, 1);
-        all.low = sixteenth(all.low);
-        all.high = sixteenth(all.high);
-        return saturate(all);
+        const auto all = near(0, -1) + 2 * near(0, 0) + near(0, 1);
+        return saturate(all.each([](auto sum) { return scaled<4>(sum); }));
     }
 };
 
-// The pixel times the number of pixels, less all of them.
+// The sum of all pixels.
 template <int maskSide>
-struct Hipass {
+struct PlainSum {
     static constexpr int side = maskSide, sums = 1;
 
     template <class V>
@@ -142,12 +158,56 @@ struct Hipass {
             result[0] = result[0] + sum(rows[3], rows[4]);
         }
     }
+    [[gnu::always_inline]] static auto total(auto near) {
+        auto result = near(0, -1) + near(0, 0) + near(0, 1);
+        return side == 3 ? result : result + near(0, -2) + near(0, 2);
+    }
+};
+
+template <int side>
+struct Hipass : PlainSum<side> {
     [[gnu::always_inline]] static auto row(auto near, auto pixel) {
-        auto result = side * side * pixel;
-        for (int i = -(side / 2); i <= side / 2; ++i) {
-            result = result - near(0, i);
+        return saturate(side * side * pixel - PlainSum<side>::total(near));
+    }
+};
+
+struct Sharpen3x3 : PlainSum<3> {
+    [[gnu::always_inline]] static auto row(auto near, auto pixel) {
+        return saturate((17 * pixel - total(near)).each([](auto sum) { return scaled<3>(sum); }));
+    }
+};
+
+template <int side>
+struct Lowpass : PlainSum<side> {
+    [[gnu::always_inline]] static auto row(auto near, auto) {
+        return saturate(PlainSum<side>::total(near).each([](auto sum) { return mean<side * side>(sum); }));
+    }
+};
+
+// A column of weights times a row of them.
+struct Weights {
+    int side, of[5];
+};
+template <Weights down, Weights along>
+struct Separable {
+    static constexpr int side = down.side, sums = 1;
+    static_assert(side == along.side);
+
+    template <class V>
+    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+        result[0] = weighted(down, [&](int i) { return widen(rows[i]); });
+    }
+    [[gnu::always_inline]] static auto row(auto near, auto) {
+        return saturate(weighted(along, [&](int i) { return near(0, i - side / 2); }));
+    }
+
+private:
+    [[gnu::always_inline]] static auto weighted(const Weights& weights, auto sumAt) {
+        auto result = weights.of[0] * sumAt(0);
+        for (int i = 1; i < side; ++i) {
+            result = result + weights.of[i] * sumAt(i);
         }
-        return saturate(result);
+        return result;
     }
 };
 
@@ -191,15 +251,15 @@ struct Laplace5x5 {
 // ---- The way through an image -----------------------------------------------------------------------------
 
 // The sums of a strip's columns, for `rowCount` rows of results: neighbouring rows share some of the work.
-template <class Mask, Layout layout, class T, int rowCount>
+template <class Mask, Layout layout, class S, class D, int rowCount>
 class ColumnSums {
 public:
-    static constexpr int64_t stripWidth = 1024 / (2 * sizeof(T)); // they stay in the first cache
+    static constexpr int64_t stripWidth = 512 / sizeof(D); // they stay in the first cache
 
     // Down the columns, those of the border included.
-    [[gnu::always_inline]] void add(const Region<T>& strip) {
+    [[gnu::always_inline]] void add(const Region<S, D>& strip) {
         constexpr int inputs = Mask::side + rowCount - 1;
-        const T* input[inputs];
+        const S* input[inputs];
         for (int k = 0; k < inputs; ++k) {
             input[k] = strip.srcRow(k - Mask::side / 2) - border;
         }
@@ -220,9 +280,9 @@ public:
     }
 
     // Along a row, which gives its results.
-    [[gnu::always_inline]] void combine(const Region<T>& strip, int row) const {
-        const T* pixels = strip.srcRow(row);
-        T* out = strip.dstRow(row);
+    [[gnu::always_inline]] void combine(const Region<S, D>& strip, int row) const {
+        const S* pixels = strip.srcRow(row);
+        D* out = strip.dstRow(row);
         coverWithVectors<V>(strip.width, [&](int64_t i, auto lanes) {
             auto near = [&](int which, int distance) {
                 const auto* p = sums[row][which] + border + i + distance * layout.channels;
@@ -238,8 +298,8 @@ public:
 
 private:
     // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
-    static constexpr bool shifted = std::is_same_v<T, uint16_t>;
-    using V = Vector<std::conditional_t<shifted, int16_t, T>>;
+    static constexpr bool shifted = std::is_same_v<D, uint16_t>;
+    using V = Vector<std::conditional_t<shifted, int16_t, D>>;
     using Lanes = typename Sums<V>::Lanes;
     [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
 
@@ -257,13 +317,13 @@ template <class T>
     }
 }
 
-template <class Mask, Layout layout, class T, int rowsAtOnce = Mask::sums == 1 ? 4 : 1>
-static StatusCode filter(const Region<T>& region) {
-    const bool isLarge = region.width * region.height * sizeof(T) > 1 << 22;
-    ColumnSums<Mask, layout, T, rowsAtOnce> sums;
+template <class Mask, Layout layout, class S, class D, int rowsAtOnce = Mask::sums == 1 ? 4 : 1>
+static StatusCode filter(const Region<S, D>& region) {
+    const bool isLarge = region.width * region.height * sizeof(D) > 1 << 22;
+    ColumnSums<Mask, layout, S, D, rowsAtOnce> sums;
     int64_t y = 0;
     for (; y <= region.height - rowsAtOnce; y += rowsAtOnce) {
-        region.fromRow(y).inStrips(sums.stripWidth, [&](const Region<T>& strip) {
+        region.fromRow(y).inStrips(sums.stripWidth, [&](const Region<S, D>& strip) {
             sums.add(strip);
             for (int row = 0; row < rowsAtOnce; ++row) {
                 if (isLarge) { // what the next rows need is on its way while this one is worked on
@@ -274,24 +334,29 @@ static StatusCode filter(const Region<T>& region) {
             }
         });
     }
-    return y < region.height ? filter<Mask, layout, T, 1>(region.fromRow(y)) : vekStsNoErr;
+    return y < region.height ? filter<Mask, layout, S, D, 1>(region.fromRow(y)) : vekStsNoErr;
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-template <class Mask, Layout layout, WidthLimit limit = sumsOfOneRow, class T>
-static StatusCode checked(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
-                          int32_t mask = 33) {
+template <class Mask, Layout layout, WidthLimit limit, class S, class D>
+static StatusCode filterWith(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,
+                             int32_t mask) {
     return checkedFilter<layout, Mask::side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
-                                                    filter<Mask, layout, T>);
+                                                    filter<Mask, layout, S, D>);
+}
+
+template <class Mask, Layout layout, WidthLimit limit = sumsOfOneRow, class S, class D>
+static StatusCode fixedFilter(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+    return filterWith<Mask, layout, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side);
 }
 
 #define WITH_MASK(name, layout, T, Mask3x3, Mask5x5, limit5x5)                                               \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     int32_t mask) {                                                                          \
         constexpr WidthLimit limit3x3 = limit5x5 == noLimit ? noLimit : sumsOfOneRow;                        \
-        auto run =                                                                                           \
-            mask == 55 ? checked<Mask5x5, layout, limit5x5, T> : checked<Mask3x3, layout, limit3x3, T>;      \
+        auto run = mask == 55 ? filterWith<Mask5x5, layout, limit5x5, T, T>                                  \
+                              : filterWith<Mask3x3, layout, limit3x3, T, T>;                                 \
         return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
     }
 WITH_MASK(vekiFilterGauss_8u_C1R, C1, uint8_t, Gauss3x3, Gauss5x5,
@@ -309,23 +374,93 @@ WITH_MASK(vekiFilterLaplace_8u_AC4R, AC4, uint8_t, Hipass<3>, Laplace5x5, sumsOf
 WITH_MASK(vekiFilterLaplace_16s_C1R, C1, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
 WITH_MASK(vekiFilterLaplace_16s_AC4R, AC4, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
 
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<1>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t,
+             fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>)
 IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t,
-             checked<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<1>, C1, sumsOfTwoRows>)
+             fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t,
+             fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>)
 IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t,
-             checked<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t, checked<HorizontalEdges<2>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t, checked<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t, checked<HorizontalEdges<2>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t, checked<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, checked<VerticalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, checked<VerticalEdges<2>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, checked<VerticalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, checked<VerticalEdges<2>, AC4>)
+             fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, fixedFilter<VerticalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, fixedFilter<VerticalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, fixedFilter<VerticalEdges<1>, C1>)
+IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, fixedFilter<VerticalEdges<1>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t,
+             fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t,
+             fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t,
+             fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t,
+             fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, fixedFilter<VerticalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, fixedFilter<VerticalEdges<2>, AC4>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, fixedFilter<VerticalEdges<2>, C1>)
+IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, fixedFilter<VerticalEdges<2>, AC4>)
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+template <class Mask, class T>
+constexpr Layouts<T> everyLayout = {
+    fixedFilter<Mask, C1, noLimit, T, T>, fixedFilter<Mask, C3, noLimit, T, T>,
+    fixedFilter<Mask, C4, noLimit, T, T>, fixedFilter<Mask, AC4, noLimit, T, T>};
+
+template <class T>
+constexpr MeansOf<T> meansOf = {
+    .gauss3x3 = everyLayout<Gauss3x3, T>,
+    .gauss5x5 = everyLayout<Gauss5x5, T>,
+    .lowpass3x3 = everyLayout<Lowpass<3>, T>,
+    .lowpass5x5 = everyLayout<Lowpass<5>, T>,
+};
+template <class T>
+constexpr DifferencesOf<T> differencesOf = {
+    .hipass3x3 = everyLayout<Hipass<3>, T>,
+    .hipass5x5 = everyLayout<Hipass<5>, T>,
+    .laplace5x5 = everyLayout<Laplace5x5, T>,
+    .sharpen3x3 = everyLayout<Sharpen3x3, T>,
+    .prewittHoriz = everyLayout<HorizontalEdges<1>, T>,
+    .prewittVert = everyLayout<VerticalEdges<1>, T>,
+    .sobelHoriz = everyLayout<HorizontalEdges<2>, T>,
+    .sobelVert = everyLayout<VerticalEdges<2>, T>,
+};
+
+constexpr Weights smooth111 = {3, {1, 1, 1}}, smooth121 = {3, {1, 2, 1}}, smooth3_10_3 = {3, {3, 10, 3}},
+                  smooth5 = {5, {1, 4, 6, 4, 1}}, firstLessLast = {3, {1, 0, -1}},
+                  lastLessFirst = {3, {-1, 0, 1}}, second3 = {3, {1, -2, 1}}, first5 = {5, {1, 2, 0, -2, -1}},
+                  negativeFirst5 = {5, {-1, -2, 0, 2, 1}}, second5 = {5, {1, 0, -2, 0, 1}};
+
+template <class Mask, class S>
+constexpr ImageFunction<S, int16_t> to16s = fixedFilter<Mask, C1, noLimit, S, int16_t>;
+
+template <class S>
+constexpr DerivativesOf<S, int16_t> derivativesOf = {
+    .scharrHoriz = to16s<Separable<lastLessFirst, smooth3_10_3>, S>,
+    .scharrVert = to16s<Separable<smooth3_10_3, lastLessFirst>, S>,
+    .secondHoriz3x3 = to16s<Separable<second3, smooth121>, S>,
+    .secondVert3x3 = to16s<Separable<smooth121, second3>, S>,
+};
+template <class S>
+constexpr WideDerivativesOf<S> wideDerivativesOf = {
+    .laplace3x3 = to16s<Hipass<3>, S>,
+    .laplace5x5 = to16s<Laplace5x5, S>,
+    .prewittVert = to16s<Separable<smooth111, firstLessLast>, S>,
+    .sobelHoriz = to16s<Separable<lastLessFirst, smooth121>, S>,
+    .sobelVert = to16s<Separable<smooth121, firstLessLast>, S>,
+    .cross3x3 = to16s<Separable<lastLessFirst, firstLessLast>, S>,
+    .firstHoriz5x5 = to16s<Separable<negativeFirst5, smooth5>, S>,
+    .firstVert5x5 = to16s<Separable<smooth5, first5>, S>,
+    .secondHoriz5x5 = to16s<Separable<second5, smooth5>, S>,
+    .secondVert5x5 = to16s<Separable<smooth5, second5>, S>,
+    .cross5x5 = to16s<Separable<negativeFirst5, first5>, S>,
+};
+
+const FixedFilterKernels* fixedFilterKernels() {
+    static constexpr FixedFilterKernels kernels = {
+        meansOf<uint8_t>,       meansOf<int16_t>,           meansOf<uint16_t>,
+        differencesOf<uint8_t>, differencesOf<int16_t>,     derivativesOf<uint8_t>,
+        derivativesOf<int8_t>,  wideDerivativesOf<uint8_t>, wideDerivativesOf<int8_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

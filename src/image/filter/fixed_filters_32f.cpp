@@ -3,6 +3,7 @@
 // Brackets that look idle aren't.
 #include "core/memory.h"
 #include "image/filter/fixed_filters.h"
+#include "level/internals.h"
 
 #include <cstring>
 
@@ -10,98 +11,187 @@ namespace zelto::LEVEL {
 
 constexpr bool rowsFirst = targetLevel == levelMx;
 
-// ---- 3x3 --------------------------------------------------------------------------------------------------
+// ---- Orders -----------------------------------------------------------------------------------------------
 
-// When the middle one of three numbers, which counts twice, is added.
-enum Order { middleSecond, middleLast };
+// Elements of a row are added in different orders, by where they stand: in the first or second half of a
+// block of eight, in a block of four behind the last of those, or behind that too.
+enum Place { firstFour, secondFour, lastFour, single };
 
-constexpr auto sum121 = [](Order order, float a, float b, float c, auto...) {
-    if (rowsFirst) {
-        return order == middleSecond ? ((a + b) + b) + c : ((a + c) + b) + b;
+// Calls part(place, from, to) for the parts of a row.
+template <Layout layout, class Part>
+[[gnu::always_inline]] static inline void forEachPlace(int64_t width, Part part) {
+    const int64_t fours = width / 4 * 4;
+    if constexpr (layout.channels == 1) { // which makes no difference between blocks
+        part(firstFour, 0, fours);
+    } else {
+        int64_t x = 0;
+        for (; x <= width - 8; x += 8) {
+            part(firstFour, x, x + 4);
+            part(secondFour, x + 4, x + 8);
+        }
+        part(lastFour, x, fours);
     }
-    return order == middleSecond ? (a + 2 * b) + c : (a + c) + 2 * b;
-};
-constexpr auto sum111 = [](Order, float a, float b, float c, auto...) { return (a + b) + c; };
-constexpr auto firstLessLast = [](Order, float a, float, float c, auto...) { return a - c; };
-constexpr auto lastLessFirst = [](Order, float a, float, float c, auto...) { return c - a; };
+    part(single, fours, width);
+}
 
-// first(order, a, b, c) makes one number of three neighbours in a row or column, second(order, a, b, c,
-// pixel) the result of three such numbers and the pixel in their middle.
-template <class First, class Second>
-static StatusCode filterRowsFirst(const Region<float>& region, First first, Second second) {
+template <Layout layout>
+[[gnu::always_inline]] static inline bool isAlpha(int64_t x) {
+    return layout.keepsAlpha && x % 4 == 3;
+}
+
+// ---- 3x3 --------------------------------------------------------------------------------------------------
+// Each filter makes one number of three neighbours in a row or column, and its result of three such numbers
+// and the pixel in their middle.
+
+struct Sum111 {
+    template <Layout layout>
+    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float = 0) {
+        if (layout.channels == 4 && place != secondFour) {
+            return place == firstFour ? a + (b + c) : (a + c) + b;
+        }
+        return (a + b) + c;
+    }
+};
+
+struct Sum121 {
+    template <Layout layout>
+    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float = 0) {
+        if (rowsFirst) {
+            return place == single ? ((a + c) + b) + b : ((a + b) + b) + c;
+        }
+        if (layout.channels == 4) {
+            return (a + b) + (b + c);
+        }
+        return place == single ? (a + c) + 2 * b : (a + 2 * b) + c;
+    }
+};
+
+struct Sum3_10_3 {
+    template <Layout>
+    [[gnu::always_inline]] static float of(Place, float a, float b, float c, float = 0) {
+        return 3 * (a + c) + 10 * b;
+    }
+};
+
+struct FirstLessLast {
+    template <Layout>
+    [[gnu::always_inline]] static float of(Place, float a, float, float c, float = 0) {
+        return a - c;
+    }
+};
+
+struct LastLessFirst {
+    template <Layout>
+    [[gnu::always_inline]] static float of(Place, float a, float, float c, float = 0) {
+        return c - a;
+    }
+};
+
+struct OuterLessMiddle {
+    template <Layout>
+    [[gnu::always_inline]] static float of(Place, float a, float b, float c, float = 0) {
+        return (a + c) - (b + b);
+    }
+};
+
+template <class Sum, float scale>
+struct Scaled {
+    template <Layout layout>
+    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float pixel) {
+        return Sum::template of<layout>(place, a, b, c, pixel) * scale;
+    }
+};
+
+// A multiple of the pixel, less all sums.
+template <int multiple>
+struct PixelLessSums {
+    template <Layout layout>
+    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float pixel) {
+        const float p = multiple * pixel;
+        if constexpr (layout.channels == 1) {
+            return ((p - a) - b) - c;
+        } else if constexpr (layout.channels == 3) {
+            return place == lastFour    ? p - ((a + b) + c)
+                   : place == firstFour ? (p - (a + b)) - c
+                                        : ((p - a) - b) - c;
+        } else if constexpr (layout.keepsAlpha) {
+            return place == lastFour    ? p - ((a + b) + c)
+                   : place == firstFour ? (p - a) - (b + c)
+                                        : (p - (a + b)) - c;
+        } else {
+            return place == firstFour ? p - (a + (b + c)) : p - ((a + b) + c);
+        }
+    }
+};
+
+template <class First, class Second, Layout layout>
+static StatusCode filterRowsFirst(const Region<float>& region) {
+    const int64_t width = region.width; // which stores might change, for all that the compiler knows
     for (int64_t y = 0; y < region.height; ++y) {
         const auto* above = elements(region.srcRow(y - 1));
         const auto* pixels = elements(region.srcRow(y));
         const auto* below = elements(region.srcRow(y + 1));
         auto* out = elements(region.dstRow(y));
 #pragma GCC ivdep
-        for (int64_t x = 0; x < region.width; ++x) {
-            auto along = [&](auto* row) { return first(middleSecond, row[x - 1], row[x], row[x + 1]); };
-            out[x] = second(middleLast, along(above), along(pixels), along(below), pixels[x]);
+        for (int64_t x = 0; x < width; ++x) {
+            auto along = [&](auto* row) {
+                return First::template of<C1>(firstFour, row[x - 1], row[x], row[x + 1]);
+            };
+            out[x] = Second::template of<C1>(single, along(above), along(pixels), along(below), pixels[x]);
         }
     }
     return vekStsNoErr;
 }
 
-template <class First, class Second>
-static StatusCode filterColumnsFirst(const Region<float>& region, First first, Second second) {
-    const int64_t width = region.width;
-    Scratch<float> columns(width + 2); // from the one left of the region
+template <class First, class Second, Layout layout>
+static StatusCode filterColumnsFirst(const Region<float>& region) {
+    constexpr int channels = layout.channels;
+    const int64_t count = region.width + 2 * channels;
+    Scratch<float> columns(count); // from the one left of the region
     if (!columns) {
         return vekStsMemAllocErr;
     }
     for (int64_t y = 0; y < region.height; ++y) {
-        const float* above = region.srcRow(y - 1) - 1;
-        const float* below = region.srcRow(y + 1) - 1;
-        auto down = [&](auto order, int64_t from, int64_t to) {
-            const auto *a = elements(above), *b = elements(region.srcRow(y) - 1), *c = elements(below);
+        const float* above = region.srcRow(y - 1) - channels;
+        const float* below = region.srcRow(y + 1) - channels;
+        auto down = [&](Place place, int64_t from, int64_t to) {
+            const auto *a = elements(above), *b = elements(region.srcRow(y) - channels), *c = elements(below);
 #pragma GCC ivdep
             for (int64_t x = from; x < to; ++x) {
-                columns[x] = first(order, a[x], b[x], c[x]);
+                columns[x] = First::template of<C1>(place, a[x], b[x], c[x]);
             }
         };
 
-        // What fills whole vectors is added in another order than the rest; columns only if the lowest row
-        // isn't aligned.
+        // What fills whole vectors is added in another order than the rest, unless the lowest row is aligned.
         const bool aligned = uintptr_t(above) % sizeof(float) == 0 && region.srcStep % sizeof(float) == 0 &&
                              uintptr_t(below) % 16 == 0;
-        const int64_t octets = aligned ? 0 : (width + 2) / 8 * 8;
-        down(middleSecond, 0, octets);
-        down(middleLast, octets, width + 2);
+        const int64_t octets = aligned ? 0 : count / 8 * 8;
+        down(firstFour, 0, octets);
+        down(single, octets, count);
 
-        auto along = [&](auto order, int64_t from, int64_t to) {
+        forEachPlace<layout>(region.width, [&](Place place, int64_t from, int64_t to) {
             const auto* pixels = elements(region.srcRow(y));
             auto* out = elements(region.dstRow(y));
 #pragma GCC ivdep
             for (int64_t x = from; x < to; ++x) {
-                out[x] = second(order, columns[x], columns[x + 1], columns[x + 2], pixels[x]);
+                if (!isAlpha<layout>(x)) {
+                    out[x] = Second::template of<layout>(place, columns[x], columns[x + channels],
+                                                         columns[x + 2 * channels], pixels[x]);
+                }
             }
-        };
-        const int64_t quads = width / 4 * 4;
-        along(middleSecond, 0, quads);
-        along(middleLast, quads, width);
+        });
     }
     return vekStsNoErr;
 }
 
-template <class First, class Second>
-static StatusCode filter3x3(const Region<float>& region, First first, Second second) {
-    if constexpr (rowsFirst) {
-        return filterRowsFirst(region, first, second);
-    } else {
-        return filterColumnsFirst(region, first, second);
-    }
-}
+template <class First, class Second, Layout layout = C1>
+constexpr auto filter3x3 =
+    rowsFirst ? filterRowsFirst<First, Second, layout> : filterColumnsFirst<First, Second, layout>;
 
-static StatusCode gauss3x3(const Region<float>& region) {
-    return filter3x3(region, sum121,
-                     [](Order order, auto... sums) { return sum121(order, sums...) * 0.0625f; });
-}
-
-static StatusCode hipass3x3(const Region<float>& region) {
-    return filter3x3(region, sum111,
-                     [](Order, float a, float b, float c, float pixel) { return ((9 * pixel - a) - b) - c; });
-}
+// Filters that do one thing along the rows and another down the columns.
+template <class Along, class Down, Layout layout = C1>
+constexpr auto edges =
+    rowsFirst ? filterRowsFirst<Along, Down, layout> : filterColumnsFirst<Down, Along, layout>;
 
 // ---- 5x5 --------------------------------------------------------------------------------------------------
 
@@ -114,6 +204,7 @@ struct RowSums {
 struct Gauss5x5 {
     static constexpr float scale = rowsFirst ? 1 : 1 / 571.f;
 
+    template <Layout>
     static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
         if constexpr (rowsFirst) {
             auto sum = [=](float outer, float inner, float middle) {
@@ -131,18 +222,21 @@ struct Gauss5x5 {
 struct Laplace5x5 {
     static constexpr float scale = 1;
 
+    template <Layout layout>
     static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
         if constexpr (rowsFirst) {
             return {-l2 - 3 * l1 - 4 * c - 3 * r1 - r2, 6 * c - 3 * l2 - 3 * r2,
                     20 * c - 4 * l2 + 6 * l1 + 6 * r1 - 4 * r2};
         }
-        const float outer = 0 - (l2 + r2), inner = 3 * (l1 + r1);
-        return {(outer - inner) - 4 * c, 3 * outer + 2 * (3 * c),
-                (4 * outer + 2 * inner) + (2 * (4 * c) + 4 * (3 * c))};
+        auto fourfold = [](float x) { return layout.channels == 1 ? 4 * x : x + 3 * x; };
+        const float outer = 0 - (l2 + r2), inner = 3 * (l1 + r1), sides = fourfold(outer) + 2 * inner;
+        return {layout.channels == 4 ? ((outer - inner) - c) - 3 * c : (outer - inner) - fourfold(c),
+                3 * outer + 2 * (3 * c),
+                sides + (layout.channels == 4 ? 20 * c : 2 * fourfold(c) + 4 * (3 * c))};
     }
 };
 
-template <class Mask>
+template <class Mask, Layout layout = C1>
 static StatusCode filter5x5(const Region<float>& region) {
     // Each row of the source adds to five rows of results, four of which wait here for the rows below.
     const int64_t width = region.width;
@@ -152,7 +246,10 @@ static StatusCode filter5x5(const Region<float>& region) {
     }
     memset(sums.data(), 0, 4 * width * sizeof(float));
     float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
-    auto weigh = [](const Element<float>* p) { return Mask::weigh(p[-2], p[-1], p[0], p[1], p[2]); };
+    auto weigh = [](const Element<float>* p) {
+        constexpr int next = layout.channels;
+        return Mask::template weigh<layout>(p[-2 * next], p[-next], p[0], p[next], p[2 * next]);
+    };
     for (int64_t y = -2; y < region.height + 2; y += 2) {
         // Two rows at once, to move the sums half as often. If there is only one, its result goes over what
         // should be the next one's. Row 0 is right at last.
@@ -163,8 +260,10 @@ static StatusCode filter5x5(const Region<float>& region) {
 #pragma GCC ivdep
         for (int64_t x = 0; x < width; ++x) {
             const RowSums a = weigh(upper + x), b = weigh(lower + x);
-            nextOut[x] = ((three[x] + a.inner) + b.outer) * Mask::scale;
-            out[x] = (four[x] + a.outer) * Mask::scale;
+            if (!isAlpha<layout>(x)) {
+                nextOut[x] = ((three[x] + a.inner) + b.outer) * Mask::scale;
+                out[x] = (four[x] + a.outer) * Mask::scale;
+            }
             four[x] = (two[x] + a.middle) + b.inner;
             three[x] = (one[x] + a.inner) + b.middle;
             two[x] = a.outer + b.inner;
@@ -174,9 +273,12 @@ static StatusCode filter5x5(const Region<float>& region) {
     return vekStsNoErr;
 }
 
-// ---- Hipass 5x5 -------------------------------------------------------------------------------------------
-// 25 times the pixel, less sums that are made of the ones before them, so that they keep their rounding
-// errors.
+// ---- Plain sums of 5x5 ------------------------------------------------------------------------------------
+// They are made of the ones before them, so that they keep their rounding errors. result(sum, pixel) is what
+// a filter makes of one.
+
+constexpr auto hipass = [](float sum, float pixel) { return 25 * pixel - sum; };
+constexpr auto lowpass = [](float sum, float) { return sum * 0.04f; };
 
 // Calls use(x, sums) with the sums of five pixels that run along some rows. The rows are side by side because
 // each sum has to wait for the one before it.
@@ -225,41 +327,72 @@ static StatusCode hipassRowsFirst(const Region<float>& region) {
     return vekStsNoErr;
 }
 
-static StatusCode hipassColumnsFirst(const Region<float>& region) {
-    const int64_t width = region.width, quads = width / 4 * 4;
-    Scratch<float> sums(width + 4); // of columns, from the second one left of the region
+// Adds the sums of five neighbouring columns. The last elements follow a block of four or don't.
+template <Layout layout>
+[[gnu::always_inline]] static inline float sumAcross(Place place, bool behindFour, float l2, float l1,
+                                                     float c, float r1, float r2) {
+    if constexpr (layout.channels == 1) {
+        return place == single ? (((l2 + l1) + c) + r1) + r2 : ((l2 + r2) + (l1 + c)) + r1;
+    } else {
+        const bool inTurn = place == secondFour || (place == single && behindFour);
+        const float left = inTurn ? (l2 + l1) + c : (l2 + c) + l1;
+        return place == firstFour || place == secondFour ? (left + r1) + r2 : (left + r2) + r1;
+    }
+}
+
+template <auto result, Layout layout = C1>
+static StatusCode sumColumnsFirst(const Region<float>& region) {
+    constexpr int next = layout.channels;
+    const int64_t width = region.width, count = width + 4 * next;
+    Scratch<float> sums(count); // of columns, from the second one left of the region
     if (!sums) {
         return vekStsMemAllocErr;
     }
-    auto row = [&](int64_t y) { return elements(region.srcRow(y) - 2); };
+    auto row = [&](int64_t y) { return elements(region.srcRow(y) - 2 * next); };
     const auto *a = row(-2), *b = row(-1), *c = row(0), *d = row(1), *e = row(2);
 #pragma GCC ivdep
-    for (int64_t x = 0; x < width + 4; ++x) {
+    for (int64_t x = 0; x < count; ++x) {
         sums[x] = (((a[x] + b[x]) + c[x]) + d[x]) + e[x];
     }
     for (int64_t y = 0; y < region.height; ++y) {
         if (y > 0) {
             const auto *leaving = row(y - 3), *entering = row(y + 2);
 #pragma GCC ivdep
-            for (int64_t x = 0; x < width + 4; ++x) {
+            for (int64_t x = 0; x < count; ++x) {
                 sums[x] = (sums[x] - leaving[x]) + entering[x];
             }
         }
         const auto* pixels = elements(region.srcRow(y));
         auto* out = elements(region.dstRow(y));
         const float* s = sums.data();
+        if constexpr (layout.channels == 4) { // here they run along the row too
+            for (int channel = 0; channel < (layout.keepsAlpha ? 3 : 4); ++channel) {
+                float sum = 0;
+                for (int64_t x = channel; x < width; x += 4) {
+                    sum = x == channel ? (((s[x] + s[x + 4]) + s[x + 8]) + s[x + 12]) + s[x + 16]
+                                       : (sum - s[x - 4]) + s[x + 16];
+                    out[x] = result(sum, pixels[x]);
+                }
+            }
+        } else {
+            forEachPlace<layout>(width, [&](Place place, int64_t from, int64_t to) {
 #pragma GCC ivdep
-        for (int64_t x = 0; x < quads; ++x) {
-            out[x] = 25 * pixels[x] - (((s[x] + s[x + 4]) + (s[x + 1] + s[x + 2])) + s[x + 3]);
-        }
-        for (int64_t x = quads; x < width; ++x) {
-            out[x] = 25 * pixels[x] - ((((s[x] + s[x + 1]) + s[x + 2]) + s[x + 3]) + s[x + 4]);
+                for (int64_t x = from; x < to; ++x) {
+                    out[x] = result(sumAcross<layout>(place, width % 8 >= 4, s[x], s[x + next],
+                                                      s[x + 2 * next], s[x + 3 * next], s[x + 4 * next]),
+                                    pixels[x]);
+                }
+            });
         }
     }
     return vekStsNoErr;
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------
+
+constexpr auto gauss3x3 = filter3x3<Sum121, Scaled<Sum121, 0.0625f>>;
+constexpr auto hipass3x3 = filter3x3<Sum111, PixelLessSums<9>>;
+constexpr auto hipass5x5 = rowsFirst ? hipassRowsFirst : sumColumnsFirst<hipass>;
 
 #define WITH_MASK(name, small, large, largeLimit)                                                            \
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize,    \
@@ -269,23 +402,58 @@ static StatusCode hipassColumnsFirst(const Region<float>& region) {
                    : checkedFilter<C1, 3, sumsOfOneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small); \
     }
 WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, sumsOfRing)
-WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, rowsFirst ? hipassRowsFirst : hipassColumnsFirst, sumsOfOneRow)
+WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, hipass5x5, sumsOfOneRow)
 WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, sumsOfRing)
 
-#define EDGES(name, along, down, limit)                                                                      \
+#define EDGES(name, Along, Down, limit)                                                                      \
     StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize) {  \
-        return checkedFilter<C1, 3, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 33,                        \
-                                           [](const auto& region) {                                          \
-                                               if constexpr (rowsFirst) {                                    \
-                                                   return filterRowsFirst(region, along, down);              \
-                                               } else {                                                      \
-                                                   return filterColumnsFirst(region, down, along);           \
-                                               }                                                             \
-                                           });                                                               \
+        return checkedFilter<C1, 3, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 33, edges<Along, Down>);   \
     }
-EDGES(vekiFilterPrewittHoriz_32f_C1R, sum111, lastLessFirst, sumsOfTwoRows)
-EDGES(vekiFilterPrewittVert_32f_C1R, firstLessLast, sum111, sumsOfOneRow)
-EDGES(vekiFilterSobelHoriz_32f_C1R, sum121, lastLessFirst, sumsOfTwoRows)
-EDGES(vekiFilterSobelVert_32f_C1R, firstLessLast, sum121, sumsOfOneRow)
+EDGES(vekiFilterPrewittHoriz_32f_C1R, Sum111, LastLessFirst, sumsOfTwoRows)
+EDGES(vekiFilterPrewittVert_32f_C1R, FirstLessLast, Sum111, sumsOfOneRow)
+EDGES(vekiFilterSobelHoriz_32f_C1R, Sum121, LastLessFirst, sumsOfTwoRows)
+EDGES(vekiFilterSobelVert_32f_C1R, FirstLessLast, Sum121, sumsOfOneRow)
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+template <auto filter, Layout layout, int side>
+static StatusCode unlimited(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                            RegionSize roiSize) {
+    return checkedFilter<layout, side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side, filter);
+}
+
+#define EVERY_LAYOUT(side, filter, ...)                                                                      \
+    {                                                                                                        \
+        unlimited<filter<__VA_ARGS__, C1>, C1, side>, unlimited<filter<__VA_ARGS__, C3>, C3, side>,          \
+            unlimited<filter<__VA_ARGS__, C4>, C4, side>, unlimited<filter<__VA_ARGS__, AC4>, AC4, side>     \
+    }
+
+// The baseline knows no order for these.
+const FixedFilterKernels32f* fixedFilterKernels32f() {
+    static constexpr FixedFilterKernels32f kernels = {
+        {
+            .gauss3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum121, Scaled<Sum121, 0.0625f>),
+            .gauss5x5 = EVERY_LAYOUT(5, filter5x5, Gauss5x5),
+            .lowpass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, Scaled<Sum111, 1 / 9.f>),
+            .lowpass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, lowpass),
+        },
+        {
+            .hipass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, PixelLessSums<9>),
+            .hipass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, hipass),
+            .laplace5x5 = EVERY_LAYOUT(5, filter5x5, Laplace5x5),
+            .sharpen3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, Scaled<PixelLessSums<17>, 0.125f>),
+            .prewittHoriz = EVERY_LAYOUT(3, filterColumnsFirst, LastLessFirst, Sum111),
+            .prewittVert = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, FirstLessLast),
+            .sobelHoriz = EVERY_LAYOUT(3, filterColumnsFirst, LastLessFirst, Sum121),
+            .sobelVert = EVERY_LAYOUT(3, filterColumnsFirst, Sum121, FirstLessLast),
+        },
+        {
+            .scharrHoriz = unlimited<filterColumnsFirst<LastLessFirst, Sum3_10_3, C1>, C1, 3>,
+            .scharrVert = unlimited<filterColumnsFirst<Sum3_10_3, LastLessFirst, C1>, C1, 3>,
+            .secondHoriz3x3 = unlimited<filterColumnsFirst<OuterLessMiddle, Sum121, C1>, C1, 3>,
+            .secondVert3x3 = unlimited<filterColumnsFirst<Sum121, OuterLessMiddle, C1>, C1, 3>,
+        }};
+    return rowsFirst ? nullptr : &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -1,6 +1,7 @@
 #include "core/memory.h"
 #include "image/kept_rows.h"
 #include "image/region.h"
+#include "level/internals.h"
 #include "simd/map.h"
 
 #include <algorithm>
@@ -82,5 +83,17 @@ IN_PLACE(vekiDilate3x3_16u_C1IR, uint16_t, filter3x3<dilate, C1>)
 IN_PLACE(vekiErode3x3_8u_C1IR, uint8_t, filter3x3<erode, C1>)
 IN_PLACE(vekiErode3x3_8u_AC4IR, uint8_t, filter3x3<erode, AC4>)
 IN_PLACE(vekiErode3x3_16u_C1IR, uint16_t, filter3x3<erode, C1>)
+
+template <Morphology operation, class T>
+constexpr Layouts<T> everyLayout = {filter3x3<operation, C1, T>, filter3x3<operation, C3, T>,
+                                    filter3x3<operation, C4, T>, filter3x3<operation, AC4, T>};
+
+template <class T>
+constexpr MorphologyOf<T> morphologyOf = {everyLayout<dilate, T>, everyLayout<erode, T>};
+
+const MorphologyKernels* morphologyKernels() {
+    static constexpr MorphologyKernels kernels = {morphologyOf<uint8_t>, morphologyOf<uint16_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -1,7 +1,6 @@
 #include "image/region.h"
+#include "level/internals.h"
 #include "simd/map.h"
-
-#include <bit>
 
 namespace zelto::LEVEL {
 
@@ -23,52 +22,86 @@ template <ThresholdCmpCode code, class V>
     }
 }
 
-template <ThresholdCmpCode code, class T>
-static StatusCode thresholdVal(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
-                               T threshold, T value) {
-    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+// What becomes of elements x.
+template <ThresholdCmpCode code>
+constexpr auto replaceBeyond =
+    [](auto x, auto threshold, auto value) { return beyond<code>(x, threshold) ? value : x; };
+template <ThresholdCmpCode code>
+constexpr auto clampBeyond =
+    [](auto x, auto threshold) { return code == greater ? min(x, threshold) : max(x, threshold); };
+constexpr auto replaceOutside = [](auto x, auto greatest, auto above, auto least, auto below) {
+    return beyond<less>(x, least) ? below : beyond<greater>(x, greatest) ? above : x;
+};
+
+// A number for each channel, in vectors as they meet the elements of a row.
+template <Layout layout, class T>
+class Channels {
+public:
+    [[gnu::always_inline]] explicit Channels(const T* numbers) {
+        if constexpr (layout.channels == 1) {
+            startingWith[0] = broadcast<Vector<T>>(*numbers);
+        } else {
+            constexpr int length = lanesOf<Vector<T>> + count - 1;
+            T row[length];
+            for (int i = 0; i < length; ++i) {
+                const int channel = i % layout.channels;
+                row[i] = layout.keepsAlpha && channel == 3 ? 0 : numbers[channel];
+            }
+            for (int first = 0; first < count; ++first) {
+                startingWith[first] = load<Vector<T>>(row + first);
+            }
+        }
+    }
+
+    // For the elements from the i-th on.
+    [[gnu::always_inline]] Vector<T> at(int64_t i) const { return startingWith[i % count]; }
+
+private:
+    static constexpr int count = layout.channels == 3 ? 3 : 1; // all others fill whole vectors
+    Vector<T> startingWith[count];
+};
+
+// Makes op(x, the numbers of its channel...) of each element x.
+template <auto op, Layout layout, class T, class... Numbers>
+static StatusCode threshold(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                            Numbers... numbers) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)
+                                                ?: nullError(numbers...)) {
         return error;
     }
-    if (targetLevel == levelMx) {
-        srcStep = wholeElements<T>(srcStep);
-        dstStep = wholeElements<T>(dstStep);
+    // The baseline advances by whole elements and, between images that lie on them, by pixels of four bytes.
+    constexpr int unit = layout.channels == 1 ? sizeof(T) : layout.keepsAlpha && sizeof(T) == 1 ? 4 : 1;
+    if (targetLevel == levelMx && (layout.channels == 1 || (uintptr_t(pSrc) | uintptr_t(pDst)) % unit == 0)) {
+        srcStep &= -unit;
+        dstStep &= -unit;
     }
     using V = Vector<T>;
-    const V thresholds = broadcast<V>(threshold), values = broadcast<V>(value);
-    auto replace = [&](V x) { return beyond<code>(x, thresholds) ? values : x; };
-    forEachRow(pSrc, srcStep, pDst, dstStep, roiSize.width, roiSize.height,
-               [&](const T* src, T* dst, int64_t n) { map(replace, dst, n, src); });
-    return vekStsNoErr;
-}
-
-// Three channels with a threshold and a value each; the destination's fourth stays.
-template <ThresholdCmpCode code>
-static StatusCode thresholdVal_8u_AC4(const uint8_t* pSrc, int64_t srcStep, uint8_t* pDst, int64_t dstStep,
-                                      RegionSize roiSize, const uint8_t threshold[3],
-                                      const uint8_t value[3]) {
-    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)
-                                                ?: nullError(threshold, value)) {
-        return error;
-    }
-    if (targetLevel == levelMx && (uintptr_t(pSrc) | uintptr_t(pDst)) % 4 == 0) {
-        srcStep = wholeElements<uint32_t>(srcStep);
-        dstStep = wholeElements<uint32_t>(dstStep);
-    }
-    auto pixels = [](const uint8_t channels[3]) {
-        return u8x16(broadcast<u32x4>(channels[0] | channels[1] << 8 | channels[2] << 16));
+    auto replaced = [... channels = Channels<layout, T>(numbers)](V x, int64_t i = 0) {
+        return op(x, channels.at(i)...);
     };
-    const u8x16 thresholds = pixels(threshold), values = pixels(value);
-    auto replace = [&](u8x16 src, u8x16 dst) {
-        return keepAlpha(beyond<code>(src, thresholds) ? values : src, dst);
+    auto replaceRow = [&](const T* src, T* dst, int64_t n) {
+        if constexpr (layout.channels == 3) {
+            forEachVector<V>(
+                n, [&](int64_t i, auto lanes) { lanes.store(dst + i, replaced(lanes.load(src + i), i)); });
+        } else if constexpr (layout.keepsAlpha && sizeof(T) == 4) {
+            for (int64_t i = 0; i < n; i += 4) {
+                storePart(dst + i, replaced(load<V>(src + i)), 3);
+            }
+        } else if constexpr (layout.keepsAlpha) {
+            map([&](V x, V old) { return keepAlpha(replaced(x), old); }, dst, n, src, dst);
+        } else {
+            map([&](V x) { return replaced(x); }, dst, n, src);
+        }
     };
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
-               [&](const uint8_t* src, uint8_t* dst, int64_t n) { map(replace, dst, n, src, dst); });
+    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
+               replaceRow);
     return vekStsNoErr;
 }
 
 #define GREATER_IN_PLACE(name, T)                                                                            \
-    StatusCode name(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, T threshold, T value) {              \
-        return thresholdVal<greater>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold, value);   \
+    StatusCode name(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, T level, T value) {                  \
+        return threshold<replaceBeyond<greater>, C1, T>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize,   \
+                                                        &level, &value);                                     \
     }
 GREATER_IN_PLACE(vekiThreshold_GTVal_8u_C1IR, uint8_t)
 GREATER_IN_PLACE(vekiThreshold_GTVal_16s_C1IR, int16_t)
@@ -76,9 +109,9 @@ GREATER_IN_PLACE(vekiThreshold_GTVal_16u_C1IR, uint16_t)
 GREATER_IN_PLACE(vekiThreshold_GTVal_32f_C1IR, float)
 
 #define LESS(name, T)                                                                                        \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    T threshold, T value) {                                                                  \
-        return thresholdVal<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);                  \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize, T level,   \
+                    T value) {                                                                               \
+        return threshold<replaceBeyond<less>, C1>(pSrc, srcStep, pDst, dstStep, roiSize, &level, &value);    \
     }
 LESS(vekiThreshold_LTVal_8u_C1R, uint8_t)
 LESS(vekiThreshold_LTVal_16s_C1R, int16_t)
@@ -86,18 +119,37 @@ LESS(vekiThreshold_LTVal_16u_C1R, uint16_t)
 LESS(vekiThreshold_LTVal_32f_C1R, float)
 
 StatusCode vekiThreshold_LTVal_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                       RegionSize roiSize, const uint8_t threshold[3],
-                                       const uint8_t value[3]) {
-    return thresholdVal_8u_AC4<less>(pSrc, srcStep, pDst, dstStep, roiSize, threshold, value);
+                                       RegionSize roiSize, const uint8_t levels[3], const uint8_t values[3]) {
+    return threshold<replaceBeyond<less>, AC4>(pSrc, srcStep, pDst, dstStep, roiSize, levels, values);
 }
 
 #define AC4_IN_PLACE(name, code)                                                                             \
-    StatusCode name(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize, const uint8_t threshold[3],    \
-                    const uint8_t value[3]) {                                                                \
-        return thresholdVal_8u_AC4<code>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, threshold,       \
-                                         value);                                                             \
+    StatusCode name(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize, const uint8_t levels[3],       \
+                    const uint8_t values[3]) {                                                               \
+        return threshold<replaceBeyond<code>, AC4, uint8_t>(pSrcDst, srcDstStep, pSrcDst, srcDstStep,        \
+                                                            roiSize, levels, values);                        \
     }
 AC4_IN_PLACE(vekiThreshold_GTVal_8u_AC4IR, greater)
 AC4_IN_PLACE(vekiThreshold_LTVal_8u_AC4IR, less)
+
+template <auto op, class T, class... Numbers>
+constexpr Layouts<T, Numbers...> everyLayout = {
+    threshold<op, C1, T, Numbers...>, threshold<op, C3, T, Numbers...>, threshold<op, C4, T, Numbers...>,
+    threshold<op, AC4, T, Numbers...>};
+
+template <class T, class Numbers = const T*>
+constexpr ThresholdsOf<T> thresholdsOf = {
+    .gtVal = everyLayout<replaceBeyond<greater>, T, Numbers, Numbers>,
+    .ltVal = everyLayout<replaceBeyond<less>, T, Numbers, Numbers>,
+    .gt = everyLayout<clampBeyond<greater>, T, Numbers>,
+    .lt = everyLayout<clampBeyond<less>, T, Numbers>,
+    .ltValGTVal = everyLayout<replaceOutside, T, Numbers, Numbers, Numbers, Numbers>,
+};
+
+const ThresholdKernels* thresholdKernels() {
+    static constexpr ThresholdKernels kernels = {thresholdsOf<uint8_t>, thresholdsOf<int16_t>,
+                                                 thresholdsOf<uint16_t>, thresholdsOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -1,0 +1,84 @@
+// The families' functions that no export reaches: other types, layouts and rules of what exports do. An
+// accessor of internals.inc gives the running level's table of them, so that a further one costs a member
+// here and an initialiser in its family's source. They check their arguments as exports do.
+//
+// The linker leaves out of a library or program what it doesn't call.
+#pragma once
+
+#include "zelto.h"
+
+namespace zelto {
+
+template <class S, class D, class... Parameters>
+using ImageFunction = StatusCode (*)(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep,
+                                     RegionSize roiSize, Parameters... parameters);
+
+template <class T, class... Parameters>
+struct Layouts {
+    ImageFunction<T, T, Parameters...> c1, c3, c4, ac4;
+};
+
+// What takes a pointer here takes a number for each channel, but for alpha.
+template <class T>
+struct ThresholdsOf {
+    Layouts<T, const T*, const T*> gtVal, ltVal;                   // thresholds, values
+    Layouts<T, const T*> gt, lt;                                   // thresholds, which replace what is beyond
+    Layouts<T, const T*, const T*, const T*, const T*> ltValGTVal; // upper thresholds, values, lower ones
+};
+struct ThresholdKernels : ThresholdsOf<uint8_t>,
+                          ThresholdsOf<int16_t>,
+                          ThresholdsOf<uint16_t>,
+                          ThresholdsOf<float> {};
+
+template <class T>
+struct MeansOf {
+    Layouts<T> gauss3x3, gauss5x5, lowpass3x3, lowpass5x5;
+};
+template <class T>
+struct DifferencesOf {
+    Layouts<T> hipass3x3, hipass5x5, laplace5x5, sharpen3x3, prewittHoriz, prewittVert, sobelHoriz, sobelVert;
+};
+// A column of weights times a row of them, for one channel: derivatives down the columns (Horiz) or along the
+// rows (Vert), and derivatives of those.
+template <class S, class D>
+struct DerivativesOf {
+    ImageFunction<S, D> scharrHoriz, scharrVert, secondHoriz3x3, secondVert3x3;
+};
+template <class S, class D = int16_t>
+struct WideDerivativesOf {
+    ImageFunction<S, D> laplace3x3, laplace5x5, prewittVert, sobelHoriz, sobelVert, cross3x3, firstHoriz5x5,
+        firstVert5x5, secondHoriz5x5, secondVert5x5, cross5x5;
+};
+struct FixedFilterKernels : MeansOf<uint8_t>,
+                            MeansOf<int16_t>,
+                            MeansOf<uint16_t>,
+                            DifferencesOf<uint8_t>,
+                            DifferencesOf<int16_t>,
+                            DerivativesOf<uint8_t, int16_t>,
+                            DerivativesOf<int8_t, int16_t>,
+                            WideDerivativesOf<uint8_t>,
+                            WideDerivativesOf<int8_t> {};
+// The baseline has none.
+struct FixedFilterKernels32f : MeansOf<float>, DifferencesOf<float>, DerivativesOf<float, float> {};
+
+template <class T>
+struct BoxesOf {
+    Layouts<T, RegionSize, RegionPoint> box; // mask, anchor
+};
+struct BoxKernels : BoxesOf<uint8_t>, BoxesOf<int16_t>, BoxesOf<uint16_t>, BoxesOf<float> {};
+
+template <class T>
+struct MorphologyOf {
+    Layouts<T> dilate3x3, erode3x3;
+};
+struct MorphologyKernels : MorphologyOf<uint8_t>, MorphologyOf<uint16_t> {};
+
+} // namespace zelto
+
+extern "C" {
+const zelto::FixedFilterKernels* fixedFilterKernels();
+const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
+const zelto::BoxKernels* boxKernels();
+const zelto::MorphologyKernels* morphologyKernels();
+const zelto::ThresholdKernels* thresholdKernels();
+}
