@@ -401,10 +401,16 @@ IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, fixedFilter<Vertica
 
 // ---- What no export reaches -------------------------------------------------------------------------------
 
+// Row by row, which is half as much to compile.
+template <class Mask, Layout layout, class S, class D>
+static StatusCode rowByRow(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+    return checkedFilter<layout, Mask::side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side,
+                                                      filter<Mask, layout, S, D, 1>);
+}
+
 template <class Mask, class T>
-constexpr Layouts<T> everyLayout = {
-    fixedFilter<Mask, C1, noLimit, T, T>, fixedFilter<Mask, C3, noLimit, T, T>,
-    fixedFilter<Mask, C4, noLimit, T, T>, fixedFilter<Mask, AC4, noLimit, T, T>};
+constexpr Layouts<T> everyLayout = {rowByRow<Mask, C1, T, T>, rowByRow<Mask, C3, T, T>,
+                                    rowByRow<Mask, C4, T, T>, rowByRow<Mask, AC4, T, T>};
 
 template <class T>
 constexpr MeansOf<T> meansOf = {
@@ -431,7 +437,7 @@ constexpr Weights smooth111 = {3, {1, 1, 1}}, smooth121 = {3, {1, 2, 1}}, smooth
                   negativeFirst5 = {5, {-1, -2, 0, 2, 1}}, second5 = {5, {1, 0, -2, 0, 1}};
 
 template <class Mask, class S>
-constexpr ImageFunction<S, int16_t> to16s = fixedFilter<Mask, C1, noLimit, S, int16_t>;
+constexpr ImageFunction<S, int16_t> to16s = rowByRow<Mask, C1, S, int16_t>;
 
 template <class S>
 constexpr DerivativesOf<S, int16_t> derivativesOf = {
