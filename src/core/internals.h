@@ -5,6 +5,7 @@
 // The linker leaves out of a library or program what it doesn't call.
 #pragma once
 
+#include "image/resize/state.h"
 #include "zelto.h"
 
 #include <type_traits>
@@ -162,6 +163,15 @@ struct MinMaxObject {
         findValue;
 };
 
+template <class T>
+struct ReductionsOf {
+    EveryLayout<ResizeKernel> byArea;
+};
+struct ReductionKernels : ReductionsOf<uint8_t>,
+                          ReductionsOf<uint16_t>,
+                          ReductionsOf<int16_t>,
+                          ReductionsOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
@@ -174,5 +184,6 @@ const zelto::BoxKernels* boxKernels();
 const zelto::ConvolutionKernels* convolutionKernels();
 const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
+const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }
