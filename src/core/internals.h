@@ -86,6 +86,20 @@ struct MorphologyOf {
 };
 struct MorphologyKernels : MorphologyOf<uint8_t>, MorphologyOf<uint16_t> {};
 
+template <class T>
+struct MediansOf {
+    Layouts<T, RegionSize, RegionPoint> median; // mask, anchor
+    // Of a pixel and its next one or two neighbours above, below, to the left and to the right.
+    Layouts<T> cross3x3, cross5x5;
+    // Of any number of channels, of which the last may be left as it is. pSrc is the mask's first pixel.
+    ImageFunction<T, T, RegionSize, int32_t, int32_t> histogram; // mask, channels, skipLast
+};
+struct MedianKernels : MediansOf<uint8_t>, MediansOf<int16_t>, MediansOf<uint16_t> {};
+struct ColourMedianKernels {
+    ImageFunction<uint8_t, uint8_t, int32_t> median_8u_C3; // mask
+    ImageFunction<int16_t, int16_t, int32_t> median_16s_C3;
+};
+
 // The rules of thresholds for vectors.
 template <class T>
 struct VecThresholdsOf {
@@ -141,5 +155,7 @@ const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();
 const zelto::MorphologyKernels* morphologyKernels();
+const zelto::MedianKernels* medianKernels();
+const zelto::ColourMedianKernels* colourMedianKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }

@@ -1,4 +1,5 @@
 #include "image/region.h"
+#include "level/internals.h"
 #include "simd/map.h"
 
 #include <utility>
@@ -177,5 +178,11 @@ static StatusCode filterMedianColor(const T* pSrc, int32_t srcStep, T* pDst, int
     }
 COLOUR_MEDIAN(vekiFilterMedianColor_8u_AC4R, uint8_t)
 COLOUR_MEDIAN(vekiFilterMedianColor_16s_AC4R, int16_t)
+
+const ColourMedianKernels* colourMedianKernels() {
+    static constexpr ColourMedianKernels kernels = {filterMedianColor<C3, uint8_t>,
+                                                    filterMedianColor<C3, int16_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL
