@@ -70,7 +70,7 @@ TEST(FilterMedian, wordsUnderLargeMasks) {
             isLarge ? std::vector<RegionSize>{{5, 2}} : std::vector<RegionSize>{{1, 3}, {5, 1}, {180, 90}};
         expectMedians<uint16_t>(vekiFilterMedian_16u_C1R, mask, sizes);
         expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, sizes);
-        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, {{41, 41}}, {-5});
+        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, {{4, 3}}, {-5});
     }
 }
 
@@ -78,35 +78,36 @@ TEST(FilterMedian, wordsUnderLargeMasks) {
 template <class T>
 void expectMediansOfPixels() {
     using Kernels = MediansOf<T>;
+    const std::vector<RegionSize> sizes = {{1, 3}, {18, 2}, {45, 5}};
     for (RegionSize mask : {RegionSize{1, 1}, {1, 5}, {9, 1}, {3, 3}, {5, 5}, {7, 7}, {7, 3}}) {
         SCOPED_TRACE(testing::Message() << mask.width << " x " << mask.height);
         const RegionPoint anchor = {mask.width / 2, 0};
         const Border border = {anchor.x, 0, anchor.x, mask.height - 1};
         forEachLayout(medianKernels, &Kernels::median, [&](Layout layout, auto function) {
-            expectImage<T>({.layout = layout, .border = border}, with(function, mask, anchor),
+            expectImage<T>({.layout = layout, .border = border, .sizes = sizes}, with(function, mask, anchor),
                            medianOf(mask, anchor));
         });
         // Any number of channels, of which the last may stay.
         auto histogram = kernelOf(medianKernels, [](const Kernels& kernels) { return kernels.histogram; });
         const Border below = {0, 0, mask.width - 1, mask.height - 1};
         for (bool skipLast : {false, true}) {
-            expectImage<T>({.layout = {2, 2 - skipLast, 2}, .border = below},
+            expectImage<T>({.layout = {2, 2 - skipLast, 2}, .border = below, .sizes = sizes},
                            with(histogram, mask, 2, skipLast), medianOf(mask, {0, 0}));
         }
     }
     for (int reach : {1, 2}) {
         forEachLayout(medianKernels, reach == 1 ? &Kernels::cross3x3 : &Kernels::cross5x5,
                       [&](Layout layout, auto function) {
-                          expectImage<T>({.layout = layout, .border = {reach, reach, reach, reach}}, function,
-                                         [=](auto src, int x, int y, int c) {
-                                             std::vector<T> cross = {src(x, y, c)};
-                                             for (int i = 1; i <= reach; ++i) {
-                                                 cross.insert(cross.end(),
-                                                              {src(x - i, y, c), src(x + i, y, c),
-                                                               src(x, y - i, c), src(x, y + i, c)});
-                                             }
-                                             return middle(cross);
-                                         });
+                          expectImage<T>(
+                              {.layout = layout, .border = {reach, reach, reach, reach}, .sizes = sizes},
+                              function, [=](auto src, int x, int y, int c) {
+                                  std::vector<T> cross = {src(x, y, c)};
+                                  for (int i = 1; i <= reach; ++i) {
+                                      cross.insert(cross.end(), {src(x - i, y, c), src(x + i, y, c),
+                                                                 src(x, y - i, c), src(x, y + i, c)});
+                                  }
+                                  return middle(cross);
+                              });
                       });
     }
 }

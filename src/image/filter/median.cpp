@@ -61,8 +61,8 @@ template <int rank, class V, int count>
 
 // Medians of side x side pixels. Each `side` neighbours in a source row are sorted once, and each rank of
 // them once more down the columns. Two rows of results have most of these in common, so they go together.
-template <int side, bool keepsAlpha, class T>
-static void medianOfSquare(const Region<T>& region, int channels) {
+template <int side, class T>
+static void medianOfSquare(const Region<T>& region, Layout layout) {
     using V = typename Sortable<T>::V;
     constexpr int64_t strip = 512 / sizeof(T), apart = KeptRows<T>::distanceOf(strip);
     T memory[KeptRows<T>::room((side + 1) * side, strip)];
@@ -74,7 +74,8 @@ static void medianOfSquare(const Region<T>& region, int channels) {
             T* sorted = ranks[y * side];
             coverWithVectors<V>(part.width, [&](int64_t i, auto lanes) {
                 V v[side];
-                unrolled<side>([&](auto k) { v[k] = Sortable<T>::load(src + i + k * channels, lanes); });
+                unrolled<side>(
+                    [&](auto k) { v[k] = Sortable<T>::load(src + i + k * layout.channels, lanes); });
                 sortVectors(v);
                 unrolled<side>([&](auto k) { store(sorted + k * apart + i, v[k]); });
             });
@@ -91,24 +92,34 @@ static void medianOfSquare(const Region<T>& region, int channels) {
             for (int k = 0; k <= side; ++k) {
                 rows[k] = ranks[(y + k) * side];
             }
-            T *upper = part.dstRow(y), *lower = part.dstRow(next);
-            coverWithVectors<V>(part.width, [&](int64_t i, auto lanes) {
-                constexpr auto& from = candidates<side>;
-                V ofUpper[from.count], ofLower[from.count];
+            // Less than a vector, and pixels that keep their alpha, take a way round.
+            T around[2][strip];
+            const bool direct = !layout.keepsAlpha && part.width >= lanesOf<V>;
+            T *upper = direct ? part.dstRow(y) : around[0], *lower = direct ? part.dstRow(next) : around[1];
+            coverWithVectors<V>(max<int64_t>(part.width, lanesOf<V>), [&](int64_t i, auto lanes) {
+                V ofUpper[candidates<side>.count], ofLower[candidates<side>.count];
                 unrolled<side>([&](auto rank) {
                     auto inRow = [&](int k) { return load<V>(rows[k] + rank * apart + i); };
                     V common[side - 1];
                     unrolled<side - 1>([&](auto k) { common[k] = inRow(k + 1); });
                     sortVectors(common);
-                    constexpr int first = from.first[rank], many = from.end[rank] - first;
-                    unrolled<many>([&](auto k) {
-                        ofUpper[from.before[rank] + k] = withAnother<first + k>(common, inRow(0));
-                        ofLower[from.before[rank] + k] = withAnother<first + k>(common, inRow(side));
+                    constexpr int first = candidates<side>.first[rank], end = candidates<side>.end[rank];
+                    unrolled<end - first>([&](auto k) {
+                        constexpr int to = candidates<side>.before[rank] + k;
+                        ofUpper[to] = withAnother<first + k>(common, inRow(0));
+                        ofLower[to] = withAnother<first + k>(common, inRow(side));
                     });
                 });
-                Sortable<T>::template store<keepsAlpha>(lower + i, medianOfCandidates<side>(ofLower), lanes);
-                Sortable<T>::template store<keepsAlpha>(upper + i, medianOfCandidates<side>(ofUpper), lanes);
+                Sortable<T>::template store<false>(lower + i, medianOfCandidates<side>(ofLower), lanes);
+                Sortable<T>::template store<false>(upper + i, medianOfCandidates<side>(ofUpper), lanes);
             });
+            if (!direct) {
+                auto finish = [&](Vector<T> result, Vector<T> old) {
+                    return layout.keepsAlpha ? keepAlpha(result, old) : result;
+                };
+                map(finish, part.dstRow(next), part.width, lower, part.dstRow(next));
+                map(finish, part.dstRow(y), part.width, upper, part.dstRow(y));
+            }
         }
     });
 }
@@ -155,7 +166,8 @@ static StatusCode medianOfChannel(const Region<T>& region, int stride, RegionSiz
     if (!tile || !columns) {
         return vekStsMemAllocErr;
     }
-    const int side = min(MedianTile<T>::longestSide, longer + 80) - longer + 1;
+    // The longer a tile, the less often a pixel is sorted, but the larger are the groups.
+    const int side = min(MedianTile<T>::longestSide, 43 + longer * 3 / 2) - longer + 1;
     for (int64_t y = 0; y < region.height; y += side) {
         Region<T> rows = region.fromRow(y);
         rows.height = min<int64_t>(rows.height, side);
@@ -200,7 +212,7 @@ static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t 
         return vekStsNoErr;
     };
     auto ofSquare = [&]<int side>(std::integral_constant<int, side>) {
-        medianOfSquare<side, alpha>(region, channels);
+        medianOfSquare<side>(region, layout);
         return vekStsNoErr;
     };
     const bool isSquare = maskSize.width == maskSize.height;
