@@ -5,6 +5,7 @@
 // The linker leaves out of a library or program what it doesn't call.
 #pragma once
 
+#include "image/resize/state.h"
 #include "zelto.h"
 
 #include <type_traits>
@@ -176,6 +177,15 @@ struct MinMaxObject {
         findValue;
 };
 
+template <class T>
+struct ReductionsOf {
+    EveryLayout<ResizeKernel> byArea;
+};
+struct ReductionKernels : ReductionsOf<uint8_t>,
+                          ReductionsOf<uint16_t>,
+                          ReductionsOf<int16_t>,
+                          ReductionsOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
@@ -190,5 +200,6 @@ const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
 const zelto::MedianKernels* medianKernels();
 const zelto::ColourMedianKernels* colourMedianKernels();
+const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }
