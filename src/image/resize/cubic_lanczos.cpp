@@ -173,18 +173,18 @@ static void resizeByTaps(const ResizeState& state) {
 }
 
 template <class T, Layout layout>
-void resizeByCubic(const ResizeState& state) {
+void resizeRowsCubic(const ResizeState& state) {
     resizeByTaps<T, layout, 4>(state);
 }
 
 template <class T, Layout layout>
-void resizeByLanczos(const ResizeState& state) {
+void resizeRowsLanczos(const ResizeState& state) {
     resizeByTaps<T, layout, 6>(state);
 }
 
-template void resizeByCubic<uint8_t, C1>(const ResizeState&);
-template void resizeByCubic<uint8_t, AC4>(const ResizeState&);
-template void resizeByLanczos<uint8_t, C1>(const ResizeState&);
-template void resizeByLanczos<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsCubic<uint8_t, C1>(const ResizeState&);
+template void resizeRowsCubic<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsLanczos<uint8_t, C1>(const ResizeState&);
+template void resizeRowsLanczos<uint8_t, AC4>(const ResizeState&);
 
 } // namespace zelto::LEVEL

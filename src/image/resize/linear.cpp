@@ -1,5 +1,5 @@
 // Linear interpolation. Source rows are filtered along x, kept, and blended in pairs.
-#include "image/resize/resize.h"
+#include "image/resize/halves.h"
 #include "image/resize/ring.h"
 
 #include <algorithm>
@@ -282,7 +282,7 @@ private:
 // ---- All of it -------------------------------------------------------------------------------------------
 
 template <class T, Layout layout>
-void resizeByLinear(const ResizeState& state) {
+void resizeRowsLinear(const ResizeState& state) {
     constexpr bool bytes = std::is_same_v<T, uint8_t>;
     if constexpr (bytes) {
         const SourcePlace column(centreOf(state.x, 0), state.x.size), row(centreOf(state.y, 0), state.y.size);
@@ -316,7 +316,7 @@ void resizeByLinear(const ResizeState& state) {
     });
 }
 
-template void resizeByLinear<uint8_t, C1>(const ResizeState&);
-template void resizeByLinear<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsLinear<uint8_t, C1>(const ResizeState&);
+template void resizeRowsLinear<uint8_t, AC4>(const ResizeState&);
 
 } // namespace zelto::LEVEL

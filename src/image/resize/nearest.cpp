@@ -98,7 +98,7 @@ private:
 };
 
 template <class T, Layout layout>
-void resizeByNearest(const ResizeState& state) {
+void resizeNearest(const ResizeState& state) {
     using Columns = NearestColumns<T, layout>;
     for (int64_t left = 0; left < state.x.count; left += Columns::most) {
         const Columns columns(state.x, left);
@@ -118,7 +118,7 @@ void resizeByNearest(const ResizeState& state) {
     }
 }
 
-template void resizeByNearest<uint8_t, C1>(const ResizeState&);
-template void resizeByNearest<uint8_t, AC4>(const ResizeState&);
+template void resizeNearest<uint8_t, C1>(const ResizeState&);
+template void resizeNearest<uint8_t, AC4>(const ResizeState&);
 
 } // namespace zelto::LEVEL

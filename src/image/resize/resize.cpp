@@ -160,19 +160,19 @@ static StatusCode resizeSqrPixel(const uint8_t* pSrc, RegionSize srcSize, int32_
 
     switch (mode) {
     case resizeModeNearest:
-        resizeByNearest<uint8_t, layout>(state);
+        resizeNearest<uint8_t, layout>(state);
         break;
     case resizeModeLinear:
-        resizeByLinear<uint8_t, layout>(state);
+        resizeRowsLinear<uint8_t, layout>(state);
         break;
     case resizeModeSuper:
-        resizeByArea<uint8_t, layout>(state);
+        resizeSuper<uint8_t, layout>(state);
         break;
     case resizeModeLanczos:
-        resizeByLanczos<uint8_t, layout>(state);
+        resizeRowsLanczos<uint8_t, layout>(state);
         break;
     default:
-        resizeByCubic<uint8_t, layout>(state);
+        resizeRowsCubic<uint8_t, layout>(state);
     }
     if (edges) {
         resizeEdge<layout>(state, interpolation & resizeFlagSmoothEdge);

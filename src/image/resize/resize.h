@@ -77,19 +77,14 @@ template <class T, Layout layout, class Fill>
 
 // These fill the rectangle of a call.
 template <class T, Layout layout>
-void resizeByNearest(const ResizeState&);
+void resizeNearest(const ResizeState&);
 template <class T, Layout layout>
-void resizeByLinear(const ResizeState&);
+void resizeRowsLinear(const ResizeState&);
 template <class T, Layout layout>
-void resizeByCubic(const ResizeState&); // four kernels, as the mode says
+void resizeRowsCubic(const ResizeState&); // four kernels, as the mode says
 template <class T, Layout layout>
-void resizeByLanczos(const ResizeState&);
+void resizeRowsLanczos(const ResizeState&);
 template <class T, Layout layout>
-void resizeByArea(const ResizeState&);
-
-// At half the size a pixel is often the plain mean of four, from (column, row) of the source on: by area, and
-// by linear where centres lie between pixels. False when it isn't so.
-template <class T, Layout layout>
-bool resizeByHalves(const ResizeState&, int64_t column, int64_t row);
+void resizeSuper(const ResizeState&);
 
 } // namespace zelto::LEVEL
