@@ -5,6 +5,7 @@
 // The linker leaves out of a library or program what it doesn't call.
 #pragma once
 
+#include "image/resize/state.h"
 #include "zelto.h"
 
 #include <type_traits>
@@ -131,9 +132,34 @@ struct MinMaxObject {
         findValue;
 };
 
+template <class T>
+struct NearestOf {
+    EveryLayout<ResizeKernel> nearest;
+};
+struct NearestKernels : NearestOf<uint8_t>, NearestOf<uint16_t>, NearestOf<int16_t>, NearestOf<float> {};
+
+template <class T>
+struct LinearOf {
+    EveryLayout<ResizeKernel> linear;
+};
+struct LinearKernels : LinearOf<uint8_t>, LinearOf<uint16_t>, LinearOf<int16_t>, LinearOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
+const zelto::LinearKernels* linearKernels();
+const zelto::NearestKernels* nearestKernels();
+
+// A resize of any type and layout; what it doesn't know writes nothing. With planar 1, pSrc and pDst lead to
+// the addresses of three or four planes. dataType: 0 8u, 1 16u, 2 32f, 3 16s.
+StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, void* pDst, int32_t dstStep,
+                      int32_t x0, int32_t y0, int32_t width, int32_t height, double invXFactor,
+                      double invYFactor, double xOffset, double yOffset, double superScale, int32_t mode,
+                      uint8_t* pBuffer, int32_t channelsInPixel, int32_t channelsProcessed, int32_t dataType,
+                      int32_t planar);
+// Its 48 kernels, each for one type.
+const zelto::ResizeKernel* resizeKernelTables();
+
 const zelto::LutObject* lutObject();
 const zelto::MinMaxObject* minMaxObject();
 const zelto::VecThresholdKernels* vecThresholdKernels();

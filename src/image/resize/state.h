@@ -26,6 +26,9 @@ struct ResizeState {
     const void* src[4];
     void* dst[4]; // the first pixels that are written
     int64_t srcStep, dstStep;
+
+    // For what serves several layouts.
+    int32_t channelsInPixel, channelsProcessed;
 };
 
 using ResizeKernel = void (*)(const ResizeState&);
