@@ -5,6 +5,7 @@
 // The linker leaves out of a library or program what it doesn't call.
 #pragma once
 
+#include "image/resize/state.h"
 #include "zelto.h"
 
 #include <type_traits>
@@ -131,15 +132,41 @@ struct MinMaxObject {
         findValue;
 };
 
+template <class T>
+struct ResizeTapsOf {
+    EveryLayout<ResizeKernel> cubic, lanczos;
+};
+struct ResizeTapKernels : ResizeTapsOf<uint8_t>,
+                          ResizeTapsOf<uint16_t>,
+                          ResizeTapsOf<int16_t>,
+                          ResizeTapsOf<float> {};
+
+template <class T>
+struct LagrangeCubicOf {
+    EveryLayout<ResizeKernel> lagrangeCubic;
+};
+struct LagrangeCubicKernels : LagrangeCubicOf<uint8_t>, LagrangeCubicOf<uint16_t>, LagrangeCubicOf<float> {};
+
+template <class T>
+struct BorderedLanczosOf {
+    EveryLayout<ResizeKernel> borderedLanczos;
+};
+struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
+                                BorderedLanczosOf<uint16_t>,
+                                BorderedLanczosOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
+const zelto::BorderedLanczosKernels* borderedLanczosKernels();
 const zelto::LutObject* lutObject();
 const zelto::MinMaxObject* minMaxObject();
 const zelto::VecThresholdKernels* vecThresholdKernels();
 const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();
+const zelto::LagrangeCubicKernels* lagrangeCubicKernels();
 const zelto::MorphologyKernels* morphologyKernels();
+const zelto::ResizeTapKernels* resizeTapKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }
