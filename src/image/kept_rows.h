@@ -11,6 +11,12 @@ namespace zelto::LEVEL {
 template <class T>
 class KeptRows {
 public:
+    // Each row begins on a cache line, an odd number of them behind the one before: rows a multiple of 4096
+    // bytes apart would push each other out of the cache.
+    [[gnu::always_inline]] static constexpr int64_t distanceOf(int64_t length) {
+        return ((length + inCacheLine - 1) / inCacheLine | 1) * inCacheLine;
+    }
+
     // The elements that they take in memory.
     [[gnu::always_inline]] static constexpr int64_t room(int64_t count, int64_t length) {
         return count * distanceOf(length) + inCacheLine;
@@ -22,14 +28,14 @@ public:
 
     [[gnu::always_inline]] T* operator[](int64_t y) const { return first + y % count * distance; }
 
+    // From an element of a row to the one below it, without a division.
+    [[gnu::always_inline]] const T* below(const T* element) const {
+        const int64_t offset = element - first + distance;
+        return first + (offset < count * distance ? offset : offset - count * distance);
+    }
+
 private:
     static constexpr int64_t cacheLine = 64, inCacheLine = cacheLine / sizeof(T);
-
-    // Each row begins on a cache line, an odd number of them behind the one before: rows a multiple of 4096
-    // bytes apart would push each other out of the cache.
-    [[gnu::always_inline]] static constexpr int64_t distanceOf(int64_t length) {
-        return ((length + inCacheLine - 1) / inCacheLine | 1) * inCacheLine;
-    }
 
     T* first;
     int64_t count, distance;
