@@ -276,7 +276,8 @@ static bool isNear(T a, T b) {
 // Each channel and each plane becomes what an image of its own would.
 template <class T>
 static void expectChannelsAlike() {
-    for (int32_t mode : {resizeModeNearest, resizeModeLinear}) {
+    for (int32_t mode : {resizeModeNearest, resizeModeLinear, resizeModeCubic, resizeModeBSpline,
+                         resizeModeCatmullRom, resizeModeB05C03, resizeModeSuper, resizeModeLanczos}) {
         for (Mapping m : {Mapping{0.5, 0.5}, {0.37, 0.71}, {0.11, 0.2}, {1.7, 1.3, 0.4, 0.8}}) {
             if (mode == resizeModeSuper && m.xFactor > 1) {
                 continue;

@@ -175,6 +175,29 @@ struct LinearOf {
 };
 struct LinearKernels : LinearOf<uint8_t>, LinearOf<uint16_t>, LinearOf<int16_t>, LinearOf<float> {};
 
+template <class T>
+struct ResizeTapsOf {
+    EveryLayout<ResizeKernel> cubic, lanczos;
+};
+struct ResizeTapKernels : ResizeTapsOf<uint8_t>,
+                          ResizeTapsOf<uint16_t>,
+                          ResizeTapsOf<int16_t>,
+                          ResizeTapsOf<float> {};
+
+template <class T>
+struct LagrangeCubicOf {
+    EveryLayout<ResizeKernel> lagrangeCubic;
+};
+struct LagrangeCubicKernels : LagrangeCubicOf<uint8_t>, LagrangeCubicOf<uint16_t>, LagrangeCubicOf<float> {};
+
+template <class T>
+struct BorderedLanczosOf {
+    EveryLayout<ResizeKernel> borderedLanczos;
+};
+struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
+                                BorderedLanczosOf<uint16_t>,
+                                BorderedLanczosOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
@@ -191,14 +214,17 @@ StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, voi
 // Its 48 kernels, each for one type.
 const zelto::ResizeKernel* resizeKernelTables();
 
+const zelto::BorderedLanczosKernels* borderedLanczosKernels();
 const zelto::LutObject* lutObject();
 const zelto::MinMaxObject* minMaxObject();
 const zelto::VecThresholdKernels* vecThresholdKernels();
 const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();
+const zelto::LagrangeCubicKernels* lagrangeCubicKernels();
 const zelto::ConvolutionKernels* convolutionKernels();
 const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
+const zelto::ResizeTapKernels* resizeTapKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }

@@ -32,11 +32,19 @@ static void severalChannels(const ResizeState& state) {
 
 const ResizeKernel* resizeKernelTables() {
     static constexpr ResizeKernel slots[48] = {
-        EVERY_TYPE(severalChannels, nearestKernels, NearestOf, nearest), // 0
-        EVERY_TYPE(oneChannel, nearestKernels, NearestOf, nearest),      // 4
-        EVERY_TYPE(fourChannels, nearestKernels, NearestOf, nearest),    // 8
-        EVERY_TYPE(severalChannels, linearKernels, LinearOf, linear),    // 12
-        EVERY_TYPE(oneChannel, linearKernels, LinearOf, linear),         // 16
+        EVERY_TYPE(severalChannels, nearestKernels, NearestOf, nearest),                          // 0
+        EVERY_TYPE(oneChannel, nearestKernels, NearestOf, nearest),                               // 4
+        EVERY_TYPE(fourChannels, nearestKernels, NearestOf, nearest),                             // 8
+        EVERY_TYPE(severalChannels, linearKernels, LinearOf, linear),                             // 12
+        EVERY_TYPE(oneChannel, linearKernels, LinearOf, linear),                                  // 16
+        EVERY_TYPE(severalChannels, resizeTapKernels, ResizeTapsOf, cubic),                       // 20
+        EVERY_TYPE(oneChannel, resizeTapKernels, ResizeTapsOf, cubic),                            // 24
+        EVERY_TYPE(severalChannels, resizeTapKernels, ResizeTapsOf, lanczos),                     // 28
+        EVERY_TYPE(oneChannel, resizeTapKernels, ResizeTapsOf, lanczos),                          // 32
+        ALL_BUT_16S(severalChannels, lagrangeCubicKernels, LagrangeCubicOf, lagrangeCubic),       // 36
+        ALL_BUT_16S(oneChannel, lagrangeCubicKernels, LagrangeCubicOf, lagrangeCubic),            // 39
+        ALL_BUT_16S(severalChannels, borderedLanczosKernels, BorderedLanczosOf, borderedLanczos), // 42
+        ALL_BUT_16S(oneChannel, borderedLanczosKernels, BorderedLanczosOf, borderedLanczos),      // 45
     };
     return slots;
 }
