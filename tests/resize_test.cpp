@@ -11,6 +11,10 @@ struct Resize {
 };
 static const Resize resizes[] = {{C1, vekiResizeSqrPixel_8u_C1R}, {AC4, vekiResizeSqrPixel_8u_AC4R}};
 
+static constexpr int32_t everyMode[] = {resizeModeNearest, resizeModeLinear,     resizeModeCubic,
+                                        resizeModeBSpline, resizeModeCatmullRom, resizeModeB05C03,
+                                        resizeModeSuper,   resizeModeLanczos};
+
 struct Mapping {
     double xFactor, yFactor, xShift = 0, yShift = 0;
 };
@@ -97,8 +101,7 @@ static int32_t modeFor(int32_t mode, RegionSize src) {
 TEST(Resize, EveryModeFollowsItsKernel) {
     const std::vector<RegionSize> sizes = {{2, 3},   {3, 5},   {5, 4},   {6, 6},   {7, 9},   {11, 8}, {16, 6},
                                            {19, 17}, {31, 12}, {40, 33}, {67, 10}, {130, 7}, {601, 8}};
-    for (int32_t mode : {resizeModeNearest, resizeModeLinear, resizeModeCubic, resizeModeBSpline,
-                         resizeModeCatmullRom, resizeModeB05C03, resizeModeSuper, resizeModeLanczos}) {
+    for (int32_t mode : everyMode) {
         for (auto [across, down] : {std::pair(0.5, 0.5), {0.37, 0.61}, {0.12, 0.9}, {1.7, 1.3}, {3.0, 1.0}}) {
             if (mode == resizeModeSuper && across > 1) {
                 continue;
@@ -276,8 +279,7 @@ static bool isNear(T a, T b) {
 // Each channel and each plane becomes what an image of its own would.
 template <class T>
 static void expectChannelsAlike() {
-    for (int32_t mode : {resizeModeNearest, resizeModeLinear, resizeModeCubic, resizeModeBSpline,
-                         resizeModeCatmullRom, resizeModeB05C03, resizeModeSuper, resizeModeLanczos}) {
+    for (int32_t mode : everyMode) {
         for (Mapping m : {Mapping{0.5, 0.5}, {0.37, 0.71}, {0.11, 0.2}, {1.7, 1.3, 0.4, 0.8}}) {
             if (mode == resizeModeSuper && m.xFactor > 1) {
                 continue;
@@ -324,6 +326,45 @@ TEST(Resize, ChannelsDontMix) {
     expectChannelsAlike<uint16_t>();
     expectChannelsAlike<int16_t>();
     expectChannelsAlike<float>();
+}
+
+template <class T>
+static void expectPlanesAlike() {
+    static constexpr RegionSize size = {37, 20}, made = {23, 12};
+    constexpr int srcStep = size.width * sizeof(T), dstStep = made.width * sizeof(T);
+    const std::vector<T> src = finiteValues<T>();
+    std::vector<uint8_t> buffer(1 << 18);
+    for (int32_t mode : everyMode) {
+        auto resize = [&](const void* from, void* to, int planes) {
+            resizeMain(from, size, srcStep, to, dstStep, 2, 1, made.width - 2, made.height - 1, 1.6, 1.65,
+                       0.2, 0, 1 / (1.6 * 1.65), mode, buffer.data(), 1, planes, typeOf<T>, planes > 1);
+        };
+        using Picture = std::vector<T>;
+        for (int planes : {3, 4}) {
+            std::vector<Picture> together(4, Picture(made.width * made.height)), apart = together;
+            const void* from[4];
+            void* to[4];
+            for (int i = 0; i < 4; ++i) {
+                from[i] = &src[i * size.width * size.height];
+                to[i] = together[i].data();
+            }
+            resize(from, to, planes);
+            for (int i = 0; i < planes; ++i) {
+                resize(from[i], apart[i].data(), 1);
+                EXPECT_NE(apart[i], Picture(apart[i].size()));
+            }
+            EXPECT_EQ(together, apart) << "mode " << mode;
+        }
+    }
+}
+
+TEST(Resize, PlanesAreImages) {
+    forEachLevel([] {
+        expectPlanesAlike<uint8_t>();
+        expectPlanesAlike<uint16_t>();
+        expectPlanesAlike<int16_t>();
+        expectPlanesAlike<float>();
+    });
 }
 
 // By tiles or at once, from a source stored downward or upward.

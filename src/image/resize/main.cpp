@@ -95,6 +95,8 @@ StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, voi
         .dstStep = dstStep,
         .channelsInPixel = channelsInPixel,
         .channelsProcessed = channelsProcessed,
+        .leftColumns = 0,
+        .topRows = 0,
     };
     const int64_t first = int64_t(y0) * dstStep + x0 * size * (isOne ? 1 : channelsInPixel);
     for (int i = 0; i < state.planes; ++i) {
