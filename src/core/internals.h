@@ -198,6 +198,15 @@ struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
                                 BorderedLanczosOf<uint16_t>,
                                 BorderedLanczosOf<float> {};
 
+template <class T>
+struct ReductionsOf {
+    EveryLayout<ResizeKernel> byArea;
+};
+struct ReductionKernels : ReductionsOf<uint8_t>,
+                          ReductionsOf<uint16_t>,
+                          ReductionsOf<int16_t>,
+                          ReductionsOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
@@ -226,5 +235,6 @@ const zelto::ConvolutionKernels* convolutionKernels();
 const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
 const zelto::ResizeTapKernels* resizeTapKernels();
+const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }

@@ -49,6 +49,30 @@ const ResizeKernel* resizeKernelTables() {
     return slots;
 }
 
+// Those of a mode, four for several channels and four for one; null if there is no such mode.
+static const ResizeKernel* kernelsFor(int32_t mode) {
+    static constexpr ResizeKernel means[] = {
+        EVERY_TYPE(severalChannels, reductionKernels, ReductionsOf, byArea),
+        EVERY_TYPE(oneChannel, reductionKernels, ReductionsOf, byArea)};
+    switch (mode) {
+    case resizeModeNearest:
+        return resizeKernelTables();
+    case resizeModeLinear:
+        return resizeKernelTables() + 12;
+    case resizeModeCubic:
+    case resizeModeBSpline:
+    case resizeModeCatmullRom:
+    case resizeModeB05C03:
+        return resizeKernelTables() + 20;
+    case resizeModeLanczos:
+        return resizeKernelTables() + 28;
+    case resizeModeSuper:
+        return means;
+    default:
+        return nullptr;
+    }
+}
+
 StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, void* pDst, int32_t dstStep,
                       int32_t x0, int32_t y0, int32_t width, int32_t height, double invXFactor,
                       double invYFactor, double xOffset, double yOffset, double superScale, int32_t mode,
@@ -58,24 +82,8 @@ StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, voi
         return vekStsNoErr;
     }
     const bool isOne = planar == 1 || channelsProcessed == 1;
-    int32_t slot = dataType + (isOne ? 4 : 0);
-    switch (mode) {
-    case resizeModeNearest:
-        slot += !isOne && channelsProcessed == 4 ? 8 : 0;
-        break;
-    case resizeModeLinear:
-        slot += 12;
-        break;
-    case resizeModeCubic:
-    case resizeModeBSpline:
-    case resizeModeCatmullRom:
-    case resizeModeB05C03:
-        slot += 20;
-        break;
-    case resizeModeLanczos:
-        slot += 28;
-        break;
-    default:
+    const ResizeKernel* const kernels = kernelsFor(mode);
+    if (!kernels) {
         return vekStsNoErr;
     }
 
@@ -106,7 +114,8 @@ StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, voi
         }
         state.dst[i] = static_cast<char*>(state.dst[i]) + first;
     }
-    resizeKernelTables()[slot](state);
+    const bool isFour = mode == resizeModeNearest && channelsProcessed == 4;
+    kernels[dataType + (isOne ? 4 : isFour ? 8 : 0)](state);
     return vekStsNoErr;
 }
 
