@@ -367,6 +367,63 @@ TEST(Resize, PlanesAreImages) {
     });
 }
 
+// Far from the edges two kernels are the same but for rounding.
+template <class T>
+static void expectSameKernel(int slot, int other, int channels) {
+    constexpr int size = 40, written = 24;
+    const std::vector<T> src = finiteValues<T>();
+    std::vector<uint8_t> buffer(1 << 16);
+    auto make = [&](int kernel) {
+        std::vector<T> dst(channels * written * written);
+        const ResizeAxis axis = {size, 6, written, 1 / 1.1, 0, 0, 0};
+        const int64_t step = channels * sizeof(T);
+        resizeKernelTables()[kernel + typeOf<T>]({axis,
+                                                  axis,
+                                                  resizeModeCubic,
+                                                  0,
+                                                  buffer.data(),
+                                                  1,
+                                                  {src.data()},
+                                                  {dst.data()},
+                                                  size * step,
+                                                  written * step,
+                                                  channels,
+                                                  channels,
+                                                  2,
+                                                  2});
+        return dst;
+    };
+    const std::vector<T> got = make(slot), expected = make(other);
+    double largest = 0;
+    for (T value : expected) {
+        largest = std::max(largest, std::abs(double(value)));
+    }
+    EXPECT_GT(largest, 0);
+    const double error = sizeof(T) == 4 ? 1e-5 * largest : 1;
+    for (size_t i = 0; i < got.size(); ++i) {
+        ASSERT_NEAR(got[i], expected[i], error) << "slot " << slot;
+    }
+}
+
+TEST(Resize, SlotsHoldFurtherKernels) {
+    forEachLevel([] {
+        for (auto [slot, other, channels] : {std::tuple(36, 20, 3), {39, 24, 1}, {42, 28, 3}, {45, 32, 1}}) {
+            expectSameKernel<uint8_t>(slot, other, channels);
+            expectSameKernel<uint16_t>(slot, other, channels);
+            expectSameKernel<float>(slot, other, channels);
+        }
+    });
+}
+
+TEST(Resize, WhatIsUnknownWritesNothing) {
+    const RegionSize size = {9, 9};
+    expectErrors(
+        resizeMain,
+        {{vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 9, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 4, 0},
+         {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 9, 9, 1, 1, 0, 0, 1, 3, anyDst, 1, 1, 0, 0},
+         {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 0, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 0, 0}});
+}
+
 // By tiles or at once, from a source stored downward or upward.
 TEST(Resize, TilesMakeTheWholePicture) {
     constexpr RegionSize size = {90, 70};

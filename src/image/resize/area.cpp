@@ -506,7 +506,7 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
 }
 
 template <class T, Layout layout>
-void resizeByArea(const ResizeState& state) {
+void resizeSuper(const ResizeState& state) {
     constexpr bool floats = std::is_same_v<T, float>;
     Boxes columns(state.x), rows(state.y);
     const bool whole = columns.fitLines() && rows.fitLines();
@@ -535,12 +535,12 @@ void resizeByArea(const ResizeState& state) {
     resizeByStrips<T, layout, layout.channels == 1>(state, columns, rows, whole);
 }
 
-template void resizeByArea<uint8_t, C1>(const ResizeState&);
-template void resizeByArea<uint8_t, AC4>(const ResizeState&);
+template void resizeSuper<uint8_t, C1>(const ResizeState&);
+template void resizeSuper<uint8_t, AC4>(const ResizeState&);
 
 template <class T>
 constexpr ReductionsOf<T> reductionsOf = {
-    {resizeByArea<T, C1>, resizeByArea<T, C3>, resizeByArea<T, C4>, resizeByArea<T, AC4>}};
+    {resizeSuper<T, C1>, resizeSuper<T, C3>, resizeSuper<T, C4>, resizeSuper<T, AC4>}};
 
 const ReductionKernels* reductionKernels() {
     static constexpr ReductionKernels kernels = {reductionsOf<uint8_t>, reductionsOf<uint16_t>,

@@ -283,7 +283,7 @@ private:
 // ---- All of it -------------------------------------------------------------------------------------------
 
 template <class T, Layout layout>
-void resizeByLinear(const ResizeState& state) {
+void resizeRowsLinear(const ResizeState& state) {
     constexpr bool bytes = std::is_same_v<T, uint8_t>;
     if constexpr (bytes && (layout.channels == 1 || layout.keepsAlpha)) {
         const SourcePlace column(centreOf(state.x, 0), state.x.size), row(centreOf(state.y, 0), state.y.size);
@@ -317,12 +317,12 @@ void resizeByLinear(const ResizeState& state) {
     });
 }
 
-template void resizeByLinear<uint8_t, C1>(const ResizeState&);
-template void resizeByLinear<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsLinear<uint8_t, C1>(const ResizeState&);
+template void resizeRowsLinear<uint8_t, AC4>(const ResizeState&);
 
 template <class T>
 constexpr LinearOf<T> linearOf = {
-    {resizeByLinear<T, C1>, resizeByLinear<T, C3>, resizeByLinear<T, C4>, resizeByLinear<T, AC4>}};
+    {resizeRowsLinear<T, C1>, resizeRowsLinear<T, C3>, resizeRowsLinear<T, C4>, resizeRowsLinear<T, AC4>}};
 
 const LinearKernels* linearKernels() {
     static constexpr LinearKernels kernels = {linearOf<uint8_t>, linearOf<uint16_t>, linearOf<int16_t>,

@@ -23,12 +23,11 @@ static void severalChannels(const ResizeState& state) {
     (state.channelsProcessed == 4 ? all.c4 : isAC4 ? all.ac4 : all.c3)(state);
 }
 
-#define EVERY_TYPE(slot, table, KernelsOf, kernels)                                                          \
-    slot<table, &KernelsOf<uint8_t>::kernels>, slot<table, &KernelsOf<uint16_t>::kernels>,                   \
-        slot<table, &KernelsOf<float>::kernels>, slot<table, &KernelsOf<int16_t>::kernels>
 #define ALL_BUT_16S(slot, table, KernelsOf, kernels)                                                         \
     slot<table, &KernelsOf<uint8_t>::kernels>, slot<table, &KernelsOf<uint16_t>::kernels>,                   \
         slot<table, &KernelsOf<float>::kernels>
+#define EVERY_TYPE(slot, table, KernelsOf, kernels)                                                          \
+    ALL_BUT_16S(slot, table, KernelsOf, kernels), slot<table, &KernelsOf<int16_t>::kernels>
 
 const ResizeKernel* resizeKernelTables() {
     static constexpr ResizeKernel slots[48] = {

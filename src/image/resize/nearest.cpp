@@ -99,7 +99,7 @@ private:
 };
 
 template <class T, Layout layout>
-void resizeByNearest(const ResizeState& state) {
+void resizeNearest(const ResizeState& state) {
     using Columns = NearestColumns<T, layout>;
     for (int64_t left = 0; left < state.x.count; left += Columns::most) {
         const Columns columns(state.x, left);
@@ -119,12 +119,12 @@ void resizeByNearest(const ResizeState& state) {
     }
 }
 
-template void resizeByNearest<uint8_t, C1>(const ResizeState&);
-template void resizeByNearest<uint8_t, AC4>(const ResizeState&);
+template void resizeNearest<uint8_t, C1>(const ResizeState&);
+template void resizeNearest<uint8_t, AC4>(const ResizeState&);
 
 template <class T>
 constexpr NearestOf<T> nearestOf = {
-    {resizeByNearest<T, C1>, resizeByNearest<T, C3>, resizeByNearest<T, C4>, resizeByNearest<T, AC4>}};
+    {resizeNearest<T, C1>, resizeNearest<T, C3>, resizeNearest<T, C4>, resizeNearest<T, AC4>}};
 
 const NearestKernels* nearestKernels() {
     static constexpr NearestKernels kernels = {nearestOf<uint8_t>, nearestOf<uint16_t>, nearestOf<int16_t>,
