@@ -1,5 +1,6 @@
 // Nearest neighbour: a pixel becomes the source pixel that its centre falls on.
 #include "image/resize/resize.h"
+#include "level/internals.h"
 
 #include <algorithm>
 
@@ -120,5 +121,15 @@ void resizeNearest(const ResizeState& state) {
 
 template void resizeNearest<uint8_t, C1>(const ResizeState&);
 template void resizeNearest<uint8_t, AC4>(const ResizeState&);
+
+template <class T>
+constexpr NearestOf<T> nearestOf = {
+    {resizeNearest<T, C1>, resizeNearest<T, C3>, resizeNearest<T, C4>, resizeNearest<T, AC4>}};
+
+const NearestKernels* nearestKernels() {
+    static constexpr NearestKernels kernels = {nearestOf<uint8_t>, nearestOf<uint16_t>, nearestOf<int16_t>,
+                                               nearestOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL
