@@ -333,7 +333,7 @@ static float sumHalves(const float* terms, int count, int distance) {
                             sumHalves(terms + count / 2 * distance, count / 2, distance);
 }
 
-// Squares, above the baseline.
+// Squares are added up otherwise than rectangles, above the baseline.
 static void resizeBySquares(const ResizeState& state, int64_t column, int64_t row) {
     const int side = int(state.x.invFactor);
     const float scale = 1 / float(side * side);
@@ -363,7 +363,7 @@ static void resizeBySquares(const ResizeState& state, int64_t column, int64_t ro
 
 // ---- All boxes -------------------------------------------------------------------------------------------
 
-// `inParts` chooses how one channel adds up columns.
+// Strips of an image, as wide as their sums stay in the cache. `inParts` says how columns are added up.
 template <class T, Layout layout, bool inParts>
 static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes& rows, bool whole) {
     // Four sums are added up at a time: of the channels, or of one channel in four rows.
@@ -394,6 +394,7 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
                     }
                 }
                 if constexpr (channels == 1) {
+                    // What is missing of the last four rows becomes columns too, but no means.
                     toColumns(sums, end - begin, columnSums);
                     strip.sumBoxes<lanes, inParts>(origin, columnSums, boxSums);
                     toRows(boxSums, strip.count, sums);
