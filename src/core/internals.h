@@ -178,6 +178,41 @@ struct MinMaxObject {
 };
 
 template <class T>
+struct NearestOf {
+    EveryLayout<ResizeKernel> nearest;
+};
+struct NearestKernels : NearestOf<uint8_t>, NearestOf<uint16_t>, NearestOf<int16_t>, NearestOf<float> {};
+
+template <class T>
+struct LinearOf {
+    EveryLayout<ResizeKernel> linear;
+};
+struct LinearKernels : LinearOf<uint8_t>, LinearOf<uint16_t>, LinearOf<int16_t>, LinearOf<float> {};
+
+template <class T>
+struct ResizeTapsOf {
+    EveryLayout<ResizeKernel> cubic, lanczos;
+};
+struct ResizeTapKernels : ResizeTapsOf<uint8_t>,
+                          ResizeTapsOf<uint16_t>,
+                          ResizeTapsOf<int16_t>,
+                          ResizeTapsOf<float> {};
+
+template <class T>
+struct LagrangeCubicOf {
+    EveryLayout<ResizeKernel> lagrangeCubic;
+};
+struct LagrangeCubicKernels : LagrangeCubicOf<uint8_t>, LagrangeCubicOf<uint16_t>, LagrangeCubicOf<float> {};
+
+template <class T>
+struct BorderedLanczosOf {
+    EveryLayout<ResizeKernel> borderedLanczos;
+};
+struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
+                                BorderedLanczosOf<uint16_t>,
+                                BorderedLanczosOf<float> {};
+
+template <class T>
 struct ReductionsOf {
     EveryLayout<ResizeKernel> byArea;
 };
@@ -189,17 +224,33 @@ struct ReductionKernels : ReductionsOf<uint8_t>,
 } // namespace zelto
 
 extern "C" {
+const zelto::LinearKernels* linearKernels();
+const zelto::NearestKernels* nearestKernels();
+
+// A resize of any type and layout; what it doesn't know writes nothing. With planar 1, pSrc and pDst lead to
+// the addresses of three or four planes. dataType: 0 8u, 1 16u, 2 32f, 3 16s.
+StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, void* pDst, int32_t dstStep,
+                      int32_t x0, int32_t y0, int32_t width, int32_t height, double invXFactor,
+                      double invYFactor, double xOffset, double yOffset, double superScale, int32_t mode,
+                      uint8_t* pBuffer, int32_t channelsInPixel, int32_t channelsProcessed, int32_t dataType,
+                      int32_t planar);
+// Its 48 kernels, each for one type.
+const zelto::ResizeKernel* resizeKernelTables();
+
+const zelto::BorderedLanczosKernels* borderedLanczosKernels();
 const zelto::LutObject* lutObject();
 const zelto::MinMaxObject* minMaxObject();
 const zelto::VecThresholdKernels* vecThresholdKernels();
 const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();
+const zelto::LagrangeCubicKernels* lagrangeCubicKernels();
 const zelto::ConvolutionKernels* convolutionKernels();
 const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
 const zelto::MedianKernels* medianKernels();
 const zelto::ColourMedianKernels* colourMedianKernels();
+const zelto::ResizeTapKernels* resizeTapKernels();
 const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }
