@@ -164,6 +164,18 @@ struct MinMaxObject {
 };
 
 template <class T>
+struct NearestOf {
+    EveryLayout<ResizeKernel> nearest;
+};
+struct NearestKernels : NearestOf<uint8_t>, NearestOf<uint16_t>, NearestOf<int16_t>, NearestOf<float> {};
+
+template <class T>
+struct LinearOf {
+    EveryLayout<ResizeKernel> linear;
+};
+struct LinearKernels : LinearOf<uint8_t>, LinearOf<uint16_t>, LinearOf<int16_t>, LinearOf<float> {};
+
+template <class T>
 struct ResizeTapsOf {
     EveryLayout<ResizeKernel> cubic, lanczos;
 };
@@ -186,9 +198,31 @@ struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
                                 BorderedLanczosOf<uint16_t>,
                                 BorderedLanczosOf<float> {};
 
+template <class T>
+struct ReductionsOf {
+    EveryLayout<ResizeKernel> byArea;
+};
+struct ReductionKernels : ReductionsOf<uint8_t>,
+                          ReductionsOf<uint16_t>,
+                          ReductionsOf<int16_t>,
+                          ReductionsOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
+const zelto::LinearKernels* linearKernels();
+const zelto::NearestKernels* nearestKernels();
+
+// A resize of any type and layout; what it doesn't know writes nothing. With planar 1, pSrc and pDst lead to
+// the addresses of three or four planes. dataType: 0 8u, 1 16u, 2 32f, 3 16s.
+StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, void* pDst, int32_t dstStep,
+                      int32_t x0, int32_t y0, int32_t width, int32_t height, double invXFactor,
+                      double invYFactor, double xOffset, double yOffset, double superScale, int32_t mode,
+                      uint8_t* pBuffer, int32_t channelsInPixel, int32_t channelsProcessed, int32_t dataType,
+                      int32_t planar);
+// Its 48 kernels, each for one type.
+const zelto::ResizeKernel* resizeKernelTables();
+
 const zelto::BorderedLanczosKernels* borderedLanczosKernels();
 const zelto::LutObject* lutObject();
 const zelto::MinMaxObject* minMaxObject();
@@ -201,5 +235,6 @@ const zelto::ConvolutionKernels* convolutionKernels();
 const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
 const zelto::ResizeTapKernels* resizeTapKernels();
+const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }

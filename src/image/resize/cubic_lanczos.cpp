@@ -69,24 +69,25 @@ static void resizeByTaps(const ResizeState& state) {
 }
 
 template <class T, Layout layout>
-void resizeByCubic(const ResizeState& state) {
+void resizeRowsCubic(const ResizeState& state) {
     resizeByTaps<T, layout, 4>(state);
 }
 
 template <class T, Layout layout>
-void resizeByLanczos(const ResizeState& state) {
+void resizeRowsLanczos(const ResizeState& state) {
     resizeByTaps<T, layout, 6>(state);
 }
 
-template void resizeByCubic<uint8_t, C1>(const ResizeState&);
-template void resizeByCubic<uint8_t, AC4>(const ResizeState&);
-template void resizeByLanczos<uint8_t, C1>(const ResizeState&);
-template void resizeByLanczos<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsCubic<uint8_t, C1>(const ResizeState&);
+template void resizeRowsCubic<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsLanczos<uint8_t, C1>(const ResizeState&);
+template void resizeRowsLanczos<uint8_t, AC4>(const ResizeState&);
 
 template <class T>
 constexpr ResizeTapsOf<T> resizeTapsOf = {
-    {resizeByCubic<T, C1>, resizeByCubic<T, C3>, resizeByCubic<T, C4>, resizeByCubic<T, AC4>},
-    {resizeByLanczos<T, C1>, resizeByLanczos<T, C3>, resizeByLanczos<T, C4>, resizeByLanczos<T, AC4>}};
+    {resizeRowsCubic<T, C1>, resizeRowsCubic<T, C3>, resizeRowsCubic<T, C4>, resizeRowsCubic<T, AC4>},
+    {resizeRowsLanczos<T, C1>, resizeRowsLanczos<T, C3>, resizeRowsLanczos<T, C4>,
+     resizeRowsLanczos<T, AC4>}};
 
 const ResizeTapKernels* resizeTapKernels() {
     static constexpr ResizeTapKernels kernels = {resizeTapsOf<uint8_t>, resizeTapsOf<uint16_t>,
