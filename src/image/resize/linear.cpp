@@ -1,5 +1,5 @@
 // Linear interpolation. Source rows are filtered along x, kept, and blended in pairs.
-#include "image/resize/resize.h"
+#include "image/resize/halves.h"
 #include "image/resize/ring.h"
 #include "level/internals.h"
 

@@ -100,9 +100,4 @@ void resizeRowsLanczos(const ResizeState&);
 template <class T, Layout layout>
 void resizeSuper(const ResizeState&);
 
-// At half the size a pixel is often the plain mean of four, from (column, row) of the source on: by area, and
-// by linear where centres lie between pixels. False when it isn't so.
-template <class T, Layout layout>
-bool resizeByHalves(const ResizeState&, int64_t column, int64_t row);
-
 } // namespace zelto::LEVEL
