@@ -1,13 +1,36 @@
-// The families' functions that no export reaches: other types, layouts and rules of what exports do. An
-// accessor of internals.inc gives the running level's table of them, so that a further one costs a member
-// here and an initialiser in its family's source. They check their arguments as exports do.
+// Functions that no export reaches: other types, layouts and rules of what exports do, for the library's own
+// code and its tests. Each family has a table of them in its kernels.h, and an accessor that gives the
+// running level's. A further function costs a member there and an initialiser in the family's source. All
+// check their arguments as exports do.
 //
 // The linker leaves out of a library or program what it doesn't call.
 #pragma once
 
 #include "zelto.h"
 
-#include <type_traits>
+#ifdef LEVEL
+#include "level/level.h"
+#endif
+
+// Declares a family's accessor, whose name internals.inc has too, and in sources for a level the level's own,
+// which is written like an entry point.
+#define ACCESSOR(Table, name)                                                                                \
+    extern "C" const zelto::Table* name();                                                                   \
+    LEVEL_ACCESSOR(Table, name)
+#if !defined LEVEL
+#define LEVEL_ACCESSOR(Table, name)
+#elif defined _WIN32
+// There the linker keeps every function, so the compiler has to see that nobody calls these.
+#define LEVEL_ACCESSOR(Table, name)                                                                          \
+    namespace zelto::LEVEL {                                                                                 \
+    [[maybe_unused]] static const Table* name();                                                             \
+    }
+#else
+#define LEVEL_ACCESSOR(Table, name)                                                                          \
+    namespace zelto::LEVEL {                                                                                 \
+    const Table* name() asm(LEVEL_SYMBOL(LEVEL, name));                                                      \
+    }
+#endif
 
 namespace zelto {
 
@@ -31,115 +54,4 @@ struct Complex {
     T re, im;
 };
 
-// What takes a pointer here takes a number for each channel, but for alpha.
-template <class T>
-struct ThresholdsOf {
-    Layouts<T, const T*, const T*> gtVal, ltVal;                   // thresholds, values
-    Layouts<T, const T*> gt, lt;                                   // thresholds, which replace what is beyond
-    Layouts<T, const T*, const T*, const T*, const T*> ltValGTVal; // upper thresholds, values, lower ones
-};
-struct ThresholdKernels : ThresholdsOf<uint8_t>,
-                          ThresholdsOf<int16_t>,
-                          ThresholdsOf<uint16_t>,
-                          ThresholdsOf<float> {};
-
-template <class T>
-struct MeansOf {
-    Layouts<T> gauss3x3, gauss5x5, lowpass3x3, lowpass5x5;
-};
-template <class T>
-struct DifferencesOf {
-    Layouts<T> hipass3x3, hipass5x5, laplace5x5, sharpen3x3, prewittHoriz, prewittVert, sobelHoriz, sobelVert;
-};
-// A column of weights times a row of them, for one channel: derivatives down the columns (Horiz) or along the
-// rows (Vert), and derivatives of those.
-template <class S, class D>
-struct DerivativesOf {
-    ImageFunction<S, D> scharrHoriz, scharrVert, secondHoriz3x3, secondVert3x3;
-};
-template <class S, class D = int16_t>
-struct WideDerivativesOf {
-    ImageFunction<S, D> laplace3x3, laplace5x5, prewittVert, sobelHoriz, sobelVert, cross3x3, firstHoriz5x5,
-        firstVert5x5, secondHoriz5x5, secondVert5x5, cross5x5;
-};
-struct FixedFilterKernels : MeansOf<uint8_t>,
-                            MeansOf<int16_t>,
-                            MeansOf<uint16_t>,
-                            DifferencesOf<uint8_t>,
-                            DifferencesOf<int16_t>,
-                            DerivativesOf<uint8_t, int16_t>,
-                            DerivativesOf<int8_t, int16_t>,
-                            WideDerivativesOf<uint8_t>,
-                            WideDerivativesOf<int8_t> {};
-// The baseline has none.
-struct FixedFilterKernels32f : MeansOf<float>, DifferencesOf<float>, DerivativesOf<float, float> {};
-
-template <class T>
-struct BoxesOf {
-    Layouts<T, RegionSize, RegionPoint> box; // mask, anchor
-};
-struct BoxKernels : BoxesOf<uint8_t>, BoxesOf<int16_t>, BoxesOf<uint16_t>, BoxesOf<float> {};
-
-template <class T>
-struct MorphologyOf {
-    Layouts<T> dilate3x3, erode3x3;
-};
-struct MorphologyKernels : MorphologyOf<uint8_t>, MorphologyOf<uint16_t> {};
-
-// The rules of thresholds for vectors.
-template <class T>
-struct VecThresholdsOf {
-    VectorFunction<T, T> lt, gt, absLT, absGT; // a level, which replaces what is beyond
-    VectorFunction<T, T, T> ltVal, gtVal;      // level, value
-    VectorFunction<T, T, T, T, T> ltValGTVal;  // lower level, value, upper ones
-};
-// For vectors of complex elements, by their magnitudes.
-template <class T>
-struct ComplexThresholdsOf {
-    VectorFunction<T, T> lt, gt;
-    VectorFunction<T, T, Complex<T>> ltVal, gtVal;
-};
-struct VecThresholdKernels : VecThresholdsOf<int16_t>,
-                             VecThresholdsOf<int32_t>,
-                             VecThresholdsOf<float>,
-                             VecThresholdsOf<double>,
-                             ComplexThresholdsOf<int16_t>,
-                             ComplexThresholdsOf<float>,
-                             ComplexThresholdsOf<double> {};
-
-// Takes each channel through its table, which all lie back to back, from the least value of a pixel on.
-template <class T>
-struct LookUpsOf {
-    Layouts<T, const std::make_unsigned_t<T>*> lut;
-};
-struct LutObject : LookUpsOf<uint8_t>, LookUpsOf<int16_t>, LookUpsOf<uint16_t> {};
-
-struct MinMaxObject {
-    // A number for each channel, but for alpha.
-    using Extreme = StatusCode (*)(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
-                                   uint8_t* pExtreme);
-    using Extremes = StatusCode (*)(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
-                                    uint8_t* pMax);
-    EveryLayout<Extreme> min, max;
-    EveryLayout<Extremes> minMax;
-    // Also where it is first.
-    StatusCode (*minIndex)(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
-                           int32_t* pIndexX, int32_t* pIndexY);
-    decltype(minIndex) maxIndex;
-    // The first pixel whose first channel has the value, or count.
-    EveryLayout<StatusCode (*)(const uint8_t* pSrc, uint32_t count, uint8_t value, uint32_t* pIndex)>
-        findValue;
-};
-
 } // namespace zelto
-
-extern "C" {
-const zelto::LutObject* lutObject();
-const zelto::MinMaxObject* minMaxObject();
-const zelto::VecThresholdKernels* vecThresholdKernels();
-const zelto::FixedFilterKernels* fixedFilterKernels();
-const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
-const zelto::BoxKernels* boxKernels();
-const zelto::MorphologyKernels* morphologyKernels();
-const zelto::ThresholdKernels* thresholdKernels();
-}
