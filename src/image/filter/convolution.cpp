@@ -1,0 +1,313 @@
+// Filters with a kernel of the caller's.
+#include "image/filter/window_sums.h"
+#include "level/rounding.h"
+
+namespace zelto::LEVEL {
+
+// ---- What levels do in their own way ----------------------------------------------------------------------
+
+// A level's results never change, to the last bit: hosts compare pictures with those that they made before.
+// The other levels give the baseline's where a kernel or a region is small.
+static bool asBaseline(int64_t elementsInRow, RegionSize kernel) {
+    return targetLevel == levelMx || kernel.width < 3 || elementsInRow < 16;
+}
+
+// Sums of floats that become 16-bit elements. What two rows of the result share, they add up in groups.
+template <Layout layout, class T, class Result>
+static bool sumInGroups(const Region<T>& region, RegionSize kernel, const float* taps, Result result) {
+    constexpr Order firstThreeTogether = {5, {{0, 3}, {3, 1}, {4, 1}}};
+    if (kernel.width % 4 != 1) {
+        return sumWindows<layout>(region, kernel, taps, result);
+    }
+    const int64_t paired = region.height & -2;
+    return sumWindows<layout, firstThreeTogether>(region.rows(0, paired), kernel, taps, result) &&
+           sumWindows<layout>(region.rows(paired, region.height - paired), kernel, taps, result);
+}
+
+// Sums of floats for kernels of three or five columns, in blocks of 16 pixels that begin where a row's
+// windows meet an aligned address. The halves of a block have an order each. What lies before and behind the
+// blocks stays as it is: less than 32 pixels.
+template <Order lowerOrder, Order upperOrder>
+static void sumInBlocks(const Region<float>& region, RegionSize kernel, const float* taps) {
+    constexpr int64_t alignment = lowerOrder.taps == 3 ? 16 : 32;
+    for (int64_t y = 0; y < region.height; ++y) {
+        const float* window = region.srcRow(y);
+        float* out = region.dstRow(y);
+        auto sumBlocks = [&]<int blocks> [[gnu::always_inline]] (std::integral_constant<int, blocks>) {
+            FloatVector lower[1][blocks] = {}, upper[1][blocks] = {};
+            for (int64_t i = 0; i < kernel.height; ++i) {
+                const float *row = rowAt(window, region.srcStep, i), *t = taps + i * kernel.width;
+                addRow<lowerOrder, 1, C1, 2>(row, t, lowerOrder.taps, lower);
+                addRow<upperOrder, 1, C1, 2>(row + floatLanes, t, upperOrder.taps, upper);
+            }
+            for (int v = 0; v < blocks; ++v) {
+                store(out + 2 * v * floatLanes, lower[0][v]);
+                store(out + (2 * v + 1) * floatLanes, upper[0][v]);
+            }
+            window += blocks * 16;
+            out += blocks * 16;
+        };
+        const int64_t before = (-uintptr_t(window) & (alignment - 1)) / sizeof(float);
+        int64_t blocks = (region.width - before) / 16 - (kernel.width == 5);
+        window += before;
+        out += before;
+        for (; blocks >= 4; blocks -= 4) {
+            sumBlocks(std::integral_constant<int, 4>());
+        }
+        for (; blocks > 0; --blocks) {
+            sumBlocks(std::integral_constant<int, 1>());
+        }
+    }
+}
+
+// ---- Arguments --------------------------------------------------------------------------------------------
+
+template <Layout layout, class T>
+struct Convolution {
+    const T* src;
+    int64_t srcStep;
+    T* dst;
+    int64_t dstStep;
+    RegionSize size, kernel;
+    RegionPoint anchor;
+
+    StatusCode stepError() const {
+        constexpr int64_t pixel = layout.channels * sizeof(T);
+        return errorIf(srcStep < (int64_t(size.width) + kernel.width - 1) * pixel ||
+                           dstStep < size.width * pixel,
+                       vekStsStepErr);
+    }
+
+    // The kernel is mirrored: its last tap meets the first pixel of a window.
+    Region<T> region() const {
+        const int64_t step = wholeElements<T>(srcStep), left = int64_t(anchor.x) - kernel.width + 1;
+        return {rowAt(src, step, int64_t(anchor.y) - kernel.height + 1) + left * layout.channels,
+                step,
+                dst,
+                wholeElements<T>(dstStep),
+                int64_t(size.width) * layout.channels,
+                size.height};
+    }
+    int64_t taps() const { return int64_t(kernel.width) * kernel.height; }
+};
+
+// ---- Integers, by sums of integers ------------------------------------------------------------------------
+
+// Writes the taps in pairs, in the window's order. False if one of them, or a sum, might be too large for
+// vectors.
+template <class T>
+static bool pairTaps(int32_t* pairs, const Element<int32_t>* taps, RegionSize kernel) {
+    int64_t magnitudes = 0;
+    for (int64_t y = kernel.height; y-- > 0;) {
+        const auto* row = taps + y * kernel.width;
+        for (int64_t x = kernel.width - 1; x >= 0; x -= 2) {
+            const int32_t tap = row[x], next = x > 0 ? row[x - 1] : 0;
+            if (min(tap, next) < -32767 || max(tap, next) > 32766) {
+                return false;
+            }
+            magnitudes += max(tap, -tap) + max(next, -next);
+            *pairs++ = int32_t(uint32_t(next) << 16 | uint16_t(tap));
+        }
+    }
+    return magnitudes <= (sizeof(T) == 1 ? INT32_MAX / 255 : 65534);
+}
+
+// Sums by the divisor. Powers of two round halves to even, others as the processor does.
+template <class T>
+class Division {
+public:
+    Division(int32_t by, bool baseline)
+        : divisor(by), isPower(by > 1 && (by & (by - 1)) == 0),
+          asDouble(baseline && sizeof(T) == 2 && by != 1), factor(1 / float(by)) {}
+
+    [[gnu::always_inline]] Vector<T> operator()(const i32x4* sums) const {
+        if (isPower) {
+            const int shift = __builtin_ctz(divisor);
+            return packed(sums, [=, by = divisor](i32x4 sum) {
+                const i32x4 quotient = shiftRight(sum, shift), rest = sum & (by - 1);
+                return quotient + shiftRight(rest + (quotient & 1) + (by / 2 - 1), shift);
+            });
+        }
+        if (asDouble) {
+            return packed(sums, [by = double(float(divisor))](i32x4 sum) {
+                return inDoubles([=](auto v) { return v / by; }, sum);
+            });
+        }
+        return packed(sums, [by = factor](i32x4 sum) {
+            constexpr float most = 2147483520; // the last below 2^31
+            return roundToInt(min(toFloat(sum) * by, broadcast<f32x4>(most)));
+        });
+    }
+
+    T operator()(int64_t sum) const {
+        const double quotient =
+            sizeof(T) == 1 && !isPower ? float(sum) * factor : double(sum) / double(float(divisor));
+        constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
+        return T(_mm_cvtsd_si32(_mm_set_sd(std::clamp(quotient, least, most))));
+    }
+
+private:
+    template <class Divide>
+    [[gnu::always_inline]] static Vector<T> packed(const i32x4* sums, Divide divide) {
+        const i16x8 low = pack<i16x8>(divide(sums[0]), divide(sums[1]));
+        if constexpr (sizeof(T) == 1) {
+            return pack<u8x16>(low, pack<i16x8>(divide(sums[2]), divide(sums[3])));
+        } else {
+            return low;
+        }
+    }
+
+    int32_t divisor;
+    bool isPower, asDouble;
+    float factor;
+};
+
+template <Layout layout, class T>
+static StatusCode convolveInt(const Convolution<layout, T>& c, const int32_t* pKernel, int32_t divisor) {
+    if (StatusCode error = nullError(c.src, c.dst, pKernel) ?: sizeError(c.size) ?: sizeError(c.kernel)
+                           ?: errorIf(divisor == 0, vekStsDivisorErr) ?: c.stepError()) {
+        return error;
+    }
+    const Region<T> region = c.region();
+    const auto* taps = elements(pKernel);
+    const Scratch<int32_t> pairs((int64_t(c.kernel.width) + 1) / 2 * c.kernel.height);
+    bool done = pairs && pairTaps<T>(pairs.data(), taps, c.kernel);
+    if (done) {
+        constexpr RoundingMode callers = -1;
+        const bool baseline = asBaseline(region.width, c.kernel);
+        withRounding(baseline ? roundNearestEven : callers, [&] {
+            done = sumWindows<layout>(region, c.kernel, pairs.data(), Division<T>(divisor, baseline));
+        });
+    }
+    if (!done) {
+        withRounding(roundNearestEven, [&] {
+            auto tap = [=, last = taps + c.taps() - 1](int64_t i) { return last[-i]; };
+            sumPixels<int64_t, layout>(region, c.kernel, tap, Division<T>(divisor, true));
+        });
+    }
+    return vekStsNoErr;
+}
+
+// ---- 16-bit integers, by sums of floats -------------------------------------------------------------------
+
+// Sums limited to the range of T and rounded, halves to even, whatever the caller's rounding mode is: the
+// sums themselves follow it.
+template <class T>
+class Nearest {
+public:
+    [[gnu::always_inline]] Vector<T> operator()(const FloatVector* sums) const {
+#ifdef __AVX__
+        return pack<Vector<T>>(toInt(sums[0]));
+#else
+        return pack<Vector<T>>(toInt(sums[0]), toInt(sums[1]));
+#endif
+    }
+    T operator()(float sum) const {
+        const FloatVector sums[2] = {broadcast<FloatVector>(sum)};
+        return (*this)(sums)[0];
+    }
+
+private:
+    [[gnu::always_inline]] IntVector toInt(FloatVector v) const {
+        constexpr float least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
+        v = min(max(v, broadcast<FloatVector>(least)), broadcast<FloatVector>(most));
+        if (isCallers) {
+            return roundToInt(v);
+        }
+        const IntVector whole = truncateToInt(v);
+        const FloatVector twice = 2 * (v - toFloat(whole));
+        const IntVector away = truncateToInt(twice); // from a half on
+        return whole + (twice == toFloat(away) ? away & -(whole & 1) : away);
+    }
+
+    bool isCallers = (_mm_getcsr() & roundingBits) == 0;
+};
+
+template <Layout layout, class T>
+static StatusCode convolveScaled(const Convolution<layout, T>& c, const int32_t* pKernel, int32_t divisor) {
+    if (StatusCode error = nullError(pKernel) ?: sizeError(c.kernel) ?: errorIf(divisor == 0, vekStsDivisorErr)) {
+        return error;
+    }
+    const int64_t count = c.taps();
+    const Scratch<float> taps(count);
+    if (StatusCode error = errorIf(!taps && count > 256, vekStsMemAllocErr) ?: nullError(c.src, c.dst)
+                           ?: sizeError(c.size) ?: c.stepError()) {
+        return error;
+    }
+    const Region<T> region = c.region();
+    auto tap = [=, last = elements(pKernel) + count - 1, factor = 1 / float(divisor)](int64_t i) {
+        return float(last[-i]) * factor;
+    };
+    float magnitudes = 0;
+    for (int64_t i = count; i-- > 0 && taps;) {
+        taps[i] = tap(i);
+        magnitudes += std::abs(taps[i]);
+    }
+    const bool baseline = asBaseline(region.width, c.kernel) || magnitudes > std::numeric_limits<T>::max();
+    const Nearest<T> nearest;
+    auto sum =
+        baseline ? sumWindows<layout, inTurn, float, T, Nearest<T>> : sumInGroups<layout, T, Nearest<T>>;
+    if (!taps || !sum(region, c.kernel, taps.data(), nearest)) {
+        sumPixels<float, layout>(region, c.kernel, tap, nearest);
+    } else if (!baseline) {
+        const int64_t last = region.width % 4;
+        sumPixels<float, layout>(region.columns(region.width - last, last), c.kernel, tap, nearest, true);
+    }
+    return vekStsNoErr;
+}
+
+// ---- Floats -----------------------------------------------------------------------------------------------
+
+static StatusCode convolveFloat(const Convolution<C1, float>& c, const float* pKernel) {
+    if (StatusCode error = nullError(c.src, c.dst, pKernel) ?: sizeError(c.size) ?: sizeError(c.kernel)
+                           ?: c.stepError()) {
+        return error;
+    }
+    const Region<float> region = c.region();
+    const int64_t count = c.taps();
+    const Scratch<float> taps(count);
+    auto tap = [last = elements(pKernel) + count - 1](int64_t i) { return last[-i]; };
+    for (int64_t i = 0; i < count && taps; ++i) {
+        taps[i] = tap(i);
+    }
+    auto sum = [&](const Region<float>& part) {
+        return taps && sumWindows<C1>(part, c.kernel, taps.data(), [](const FloatVector* v) { return *v; });
+    };
+    if constexpr (targetLevel >= levelE9) {
+        if ((c.kernel.width == 3 || c.kernel.width == 5) && !asBaseline(region.width, c.kernel) &&
+            c.srcStep % 16 == 0 && uintptr_t(region.src) % sizeof(float) == 0) {
+            const int64_t edge = min<int64_t>(region.width, 32);
+            if (sum(region.columns(0, edge)) && sum(region.columns(region.width - edge, edge))) {
+                constexpr Order three = {3, {{0, 1}, {1, 2}}}, lower = {5, {{2, 2}, {0, 2}, {4, 1}}},
+                                upper = {5, {{0, 2}, {2, 2}, {4, 1}}};
+                auto sumRest = c.kernel.width == 3 ? sumInBlocks<three, three> : sumInBlocks<lower, upper>;
+                sumRest(region, c.kernel, taps.data());
+                return vekStsNoErr;
+            }
+        }
+    }
+    if (!sum(region)) {
+        sumPixels<float, C1>(region, c.kernel, tap, [](float v) { return v; });
+    }
+    return vekStsNoErr;
+}
+
+#define FILTER(name, T, layout, convolve)                                                                    \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
+                    const int32_t* pKernel, RegionSize kernelSize, RegionPoint anchor, int32_t divisor) {    \
+        return convolve<layout, T>({pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor}, pKernel,     \
+                                   divisor);                                                                 \
+    }
+FILTER(vekiFilter_8u_C1R, uint8_t, C1, convolveInt)
+FILTER(vekiFilter_8u_AC4R, uint8_t, AC4, convolveInt)
+FILTER(vekiFilter_16s_C1R, int16_t, C1, convolveInt)
+FILTER(vekiFilter_16s_AC4R, int16_t, AC4, convolveScaled)
+FILTER(vekiFilter_16u_C1R, uint16_t, C1, convolveScaled)
+
+StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                              RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
+                              RegionPoint anchor) {
+    return convolveFloat({pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor}, pKernel);
+}
+
+} // namespace zelto::LEVEL

@@ -1,0 +1,270 @@
+#include "core/memory.h"
+#include "frame.h"
+
+#include <algorithm>
+#include <numeric>
+#include <xmmintrin.h>
+
+using namespace zelto;
+
+namespace {
+
+struct Kernel {
+    RegionSize size;
+    RegionPoint anchor;
+    int divisor = 1;
+    std::vector<int> taps = {}; // none: any, of both signs
+
+    Kernel(RegionSize kernelSize, RegionPoint at, int by = 1, std::vector<int> given = {})
+        : size(kernelSize), anchor(at), divisor(by), taps(std::move(given)) {
+        for (int i = int(taps.size()); i < size.width * size.height; ++i) {
+            taps.push_back(i * 37 % 23 - 7);
+        }
+    }
+    Border border() const {
+        return {std::max(size.width - 1 - anchor.x, 0), std::max(size.height - 1 - anchor.y, 0),
+                std::max(anchor.x, 0), std::max(anchor.y, 0)};
+    }
+    double magnitudes() const {
+        return std::accumulate(taps.begin(), taps.end(), 0.,
+                               [](double sum, int tap) { return sum + std::abs(double(tap)); });
+    }
+    bool fits16Bits() const {
+        return std::ranges::all_of(taps, [](int t) { return -32767 <= t && t <= 32766; });
+    }
+};
+
+bool withoutMemory = false;
+
+// Small pictures and kernels give the baseline's results at every level.
+bool asBaseline(const Kernel& kernel, int elementsInRow) {
+    return currentLevel() == levelMx || kernel.size.width < 3 || elementsInRow < 16 || withoutMemory;
+}
+
+template <class T>
+T rounded(double value) {
+    return T(std::clamp<double>(std::nearbyint(value), std::numeric_limits<T>::min(),
+                                std::numeric_limits<T>::max()));
+}
+
+// ---- Exact sums -------------------------------------------------------------------------------------------
+
+template <class T>
+void expectDivided(Layout layout, auto filter, const Kernel& k) {
+    Given<T> given = {.layout = layout, .border = k.border()};
+    given.oddSteps = sizeof(T) == 2 ? OddSteps::roundedDown : OddSteps::followed;
+    given.sizes = imageSizes();
+    given.sizes.push_back({1300, 3}); // more than a strip
+    auto call = with(filter, k.taps.data(), k.size, k.anchor, k.divisor);
+    expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
+        int64_t sum = 0;
+        for (int i = 0; i < k.size.height; ++i) {
+            for (int j = 0; j < k.size.width; ++j) {
+                sum += int64_t(k.taps[i * k.size.width + j]) * src(x + k.anchor.x - j, y + k.anchor.y - i, c);
+            }
+        }
+        const bool isPower = k.divisor > 0 && (k.divisor & (k.divisor - 1)) == 0;
+        const bool exact = sizeof(T) == 2 && (asBaseline(k, src.size.width * layout.channels) ||
+                                              !k.fits16Bits() || k.magnitudes() > 65534);
+        return rounded<T>(isPower || exact ? double(sum) / float(k.divisor)
+                                           : float(sum) * (1 / float(k.divisor)));
+    });
+}
+
+const Kernel kernels[] = {{{1, 1}, {0, 0}, 2},    {{2, 3}, {1, 0}, 6},    {{3, 3}, {1, 1}, 16},
+                          {{3, 1}, {3, -1}, 14},  {{4, 2}, {0, 1}, -10},  {{5, 5}, {2, 2}, 30},
+                          {{5, 1}, {4, 0}, 6},    {{6, 4}, {-1, 4}, 1},   {{9, 2}, {3, 1}, 18},
+                          {{13, 3}, {6, 1}, 128}, {{150, 1}, {70, 0}, 10}};
+
+TEST(Convolution, dividesExactSums) {
+    for (const Kernel& kernel : kernels) {
+        SCOPED_TRACE(testing::PrintToString(kernel.size.width));
+        expectDivided<uint8_t>(C1, vekiFilter_8u_C1R, kernel);
+        expectDivided<uint8_t>(AC4, vekiFilter_8u_AC4R, kernel);
+        expectDivided<int16_t>(C1, vekiFilter_16s_C1R, kernel);
+    }
+}
+
+TEST(Convolution, takesTapsOfAnySize) {
+    constexpr int most = INT32_MAX, least = INT32_MIN;
+    for (const Kernel& kernel :
+         {Kernel({3, 1}, {1, 0}, 14, {21844, -21845, 21845}), // just within 32 bits
+          Kernel({3, 1}, {1, 0}, 14, {21845, -21845, 21845}), Kernel({3, 1}, {1, 0}, 700, {32766, -32767, 0}),
+          Kernel({3, 1}, {1, 0}, 700, {32767, 0, 0}),
+          Kernel({3, 2}, {1, 0}, least, {most, least, most, most, 1, most}),
+          Kernel({3, 2}, {1, 0}, 1 << 30, {most, least, most, most, 1, most}),
+          Kernel({20, 20}, {1, 0}, 1 << 17, std::vector<int>(400, 32766))}) {
+        expectDivided<uint8_t>(C1, vekiFilter_8u_C1R, kernel);
+        expectDivided<int16_t>(C1, vekiFilter_16s_C1R, kernel);
+    }
+}
+
+// ---- Sums of floats ---------------------------------------------------------------------------------------
+
+// Adds up a window's products; row(sum, p, i) adds those of its i-th row.
+template <class T>
+float windowSum(const Kernel& k, const std::vector<float>& taps, const Image<T>& src, int x, int y, int c,
+                auto row) {
+    const auto [width, height] = k.size;
+    std::vector<float> products(width);
+    float sum = 0;
+    for (int i = 0; i < height; ++i) {
+        for (int j = 0; j < width; ++j) {
+            products[j] = taps[width * height - 1 - (i * width + j)] *
+                          src(x + k.anchor.x - width + 1 + j, y + k.anchor.y - height + 1 + i, c);
+        }
+        sum = row(sum, products.data(), i);
+    }
+    return sum;
+}
+
+float addInTurn(float sum, const float* p, int count) {
+    return std::accumulate(p, p + count, sum);
+}
+
+template <class T>
+void expectScaled(Layout layout, auto filter, const Kernel& k) {
+    std::vector<float> taps;
+    float magnitudes = 0;
+    for (int tap : k.taps) {
+        taps.push_back(float(tap) * (1 / float(k.divisor)));
+        magnitudes += std::abs(taps.back());
+    }
+    const Given<T> given = {.layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown};
+    auto call = with(filter, k.taps.data(), k.size, k.anchor, k.divisor);
+    expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
+        const int columns = k.size.width, elementsInRow = src.size.width * layout.channels;
+        const bool baseline = asBaseline(k, elementsInRow) || magnitudes > std::numeric_limits<T>::max();
+        const bool isPaired = y < src.size.height / 2 * 2;
+        return rounded<T>(windowSum(k, taps, src, x, y, c, [&](float sum, const float* p, int i) {
+            const bool isShared = isPaired && (y % 2 ? i < k.size.height - 1 : i > 0);
+            if (!baseline && layout.channels == 1 && x >= src.size.width / 4 * 4) {
+                return sum + addInTurn(0, p, columns);
+            }
+            if (!baseline && isShared && columns % 4 == 1) {
+                const float* last = p + columns - 5;
+                return ((((last[0] + last[1]) + last[2]) + addInTurn(sum, p, columns - 5)) + last[3]) +
+                       last[4];
+            }
+            return addInTurn(sum, p, columns);
+        }));
+    });
+}
+
+TEST(Convolution, addsUpScaledTapsInOrder) {
+    for (const Kernel& kernel : kernels) {
+        SCOPED_TRACE(testing::PrintToString(kernel.size.width));
+        expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel);
+        expectScaled<int16_t>(AC4, vekiFilter_16s_AC4R, kernel);
+    }
+    // At the limit of sums and beyond it.
+    for (int tap : {13107, 13108}) {
+        const Kernel kernel({5, 2}, {1, 0}, 2, {tap, -tap, tap, -tap, tap, tap, -tap, tap, -tap, tap});
+        expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel);
+    }
+}
+
+TEST(Convolution, addsUpFloatsInOrder) {
+    for (const Kernel& k : kernels) {
+        SCOPED_TRACE(testing::PrintToString(k.size.width));
+        std::vector<float> taps;
+        for (int tap : k.taps) {
+            taps.push_back(float(tap) / 7);
+        }
+        Given<float> given = {.border = k.border(), .oddSteps = OddSteps::roundedDown};
+        given.values = finiteValues<float>();
+        given.sizes = imageSizes();
+        given.sizes.insert(given.sizes.end(), {{94, 3}, {92, 3}, {1100, 5}});
+        expectImage<float>(
+            given, with(vekiFilter_32f_C1R, taps.data(), k.size, k.anchor), [&](auto src, int x, int y, int) {
+                // At the highest level blocks of 16 pixels, which begin where windows are aligned, add up in
+                // pairs.
+                const int columns = k.size.width;
+                const uintptr_t window =
+                    uintptr_t(src.at(k.anchor.x - columns + 1, y + k.anchor.y - k.size.height + 1));
+                const int alignment = columns == 3 ? 16 : 32, before = int(-window % alignment / 4);
+                const int blocks = (src.size.width - before) / 16 - (columns == 5);
+                const bool inBlock = x >= before && x < before + 16 * blocks;
+                const bool inPairs = currentLevel() == levelE9 && !asBaseline(k, src.size.width) && inBlock &&
+                                     (columns == 3 || columns == 5) && window % 4 == 0 && src.step % 16 == 0;
+                return windowSum(k, taps, src, x, y, 0, [&](float sum, const float* p, int) {
+                    if (!inPairs) {
+                        return addInTurn(sum, p, columns);
+                    }
+                    if (columns == 3) {
+                        return (sum + p[0]) + (p[1] + p[2]);
+                    }
+                    const float first = p[0] + p[1], second = p[2] + p[3];
+                    return ((x - before) % 16 < 8 ? (sum + second) + first : (sum + first) + second) + p[4];
+                });
+            });
+    }
+}
+
+// ---- Rounding, memory and errors --------------------------------------------------------------------------
+
+TEST(Convolution, roundsAsPromised) {
+    // 7 / 3 and 7 / 2: up, as the caller's thread rounds, or to the nearest, halves to even.
+    auto expectRounded = [](auto filter, auto pixel, int channels, int third, int thirdAtMx) {
+        using T = decltype(pixel);
+        forEachLevel([&] {
+            const std::vector<T> src(100, pixel);
+            const int32_t step = int32_t(src.size() * sizeof(T)), taps[] = {0, 1, 0};
+            for (int divisor : {3, 2}) {
+                std::vector<T> dst(16 * channels);
+                _MM_SET_ROUNDING_MODE(_MM_ROUND_UP);
+                const StatusCode status = filter(src.data(), step, dst.data(), step, RegionSize{16, 1}, taps,
+                                                 RegionSize{3, 1}, RegionPoint{2, 0}, divisor);
+                EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_UP);
+                _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
+                EXPECT_EQ(status, vekStsNoErr);
+                EXPECT_EQ(dst[0], divisor == 2 ? 4 : currentLevel() == levelMx ? thirdAtMx : third);
+            }
+        });
+    };
+    expectRounded(vekiFilter_8u_C1R, uint8_t(7), 1, 3, 2);
+    expectRounded(vekiFilter_8u_AC4R, uint8_t(7), 4, 3, 2);
+    expectRounded(vekiFilter_16s_C1R, int16_t(7), 1, 3, 2);
+    expectRounded(vekiFilter_16u_C1R, uint16_t(7), 1, 2, 2);
+    expectRounded(vekiFilter_16s_AC4R, int16_t(7), 4, 2, 2);
+}
+
+TEST(Convolution, worksWithoutMemory) {
+    const MemoryFunctions before = gMemoryFunctions;
+    gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    withoutMemory = true;
+    const Kernel kernel({5, 3}, {1, 1}, 14);
+    expectDivided<uint8_t>(AC4, vekiFilter_8u_AC4R, kernel);
+    expectDivided<int16_t>(C1, vekiFilter_16s_C1R, kernel);
+    expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel);
+    expectScaled<int16_t>(AC4, vekiFilter_16s_AC4R, Kernel({16, 16}, {1, 1}, 14));
+    expectErrors(vekiFilter_16u_C1R,
+                 {{vekStsMemAllocErr, nullptr, 0, nullptr, 0, {0, 0}, anySrc, {1, 257}, {0, 0}, 1}});
+    withoutMemory = false;
+    gMemoryFunctions = before;
+}
+
+TEST(Convolution, checksArguments) {
+    constexpr RegionSize none = {1, 0}, one = {1, 1}, three = {3, 3};
+    constexpr RegionPoint at = {0, 0};
+    expectErrors(vekiFilter_8u_AC4R,
+                 {{vekStsNullPtrErr, anySrc, 0, anyDst, 0, none, nullptr, none, at, 0},
+                  {vekStsSizeErr, anySrc, 0, anyDst, 0, none, anySrc, one, at, 0},
+                  {vekStsSizeErr, anySrc, 0, anyDst, 0, one, anySrc, none, at, 0},
+                  {vekStsDivisorErr, anySrc, 0, anyDst, 0, one, anySrc, one, at, 0},
+                  {vekStsStepErr, anySrc, 11, anyDst, 4, one, anySrc, three, at, 1},
+                  {vekStsStepErr, anySrc, 12, anyDst, 3, one, anySrc, three, at, 1},
+                  // 2^32 bytes in a row
+                  {vekStsStepErr, anySrc, 12, anyDst, 4, {1 << 30, 1}, anySrc, one, at, 1}});
+    expectErrors(vekiFilter_16s_AC4R, {{vekStsNullPtrErr, anySrc, 0, anyDst, 0, none, nullptr, none, at, 0},
+                                       {vekStsSizeErr, nullptr, 0, anyDst, 0, none, anySrc, none, at, 0},
+                                       {vekStsDivisorErr, nullptr, 0, anyDst, 0, none, anySrc, one, at, 0},
+                                       {vekStsNullPtrErr, nullptr, 0, anyDst, 0, none, anySrc, one, at, 1},
+                                       {vekStsSizeErr, anySrc, 0, anyDst, 0, none, anySrc, one, at, 1},
+                                       {vekStsStepErr, anySrc, 23, anyDst, 8, one, anySrc, three, at, 1}});
+    expectErrors(vekiFilter_32f_C1R, {{vekStsNullPtrErr, anySrc, 0, nullptr, 0, none, anySrc, none, at},
+                                      {vekStsSizeErr, anySrc, 0, anyDst, 0, one, anySrc, none, at},
+                                      {vekStsStepErr, anySrc, 12, anyDst, 3, one, anySrc, three, at}});
+}
+
+} // namespace
