@@ -192,7 +192,8 @@ TEST(ProcessorControl, infoFollowsCpuid) {
     EXPECT_FALSE(hasTsc(processor) || hasHyperThreading(processor) || hasLongMode(processor));
     EXPECT_EQ(coresPerPackage(processor), 1u);
     EXPECT_TRUE(hasLongMode(thisProcessor) && hasDenormalsAreZero());
-    EXPECT_LT(readTimeStampCounter(), readTimeStampCounter());
+    const uint64_t earlier = readTimeStampCounter();
+    EXPECT_LT(earlier, readTimeStampCounter());
 }
 
 TEST(ProcessorControl, numbers) {
