@@ -1,5 +1,6 @@
 #include "core/memory.h"
-#include "frame.h"
+#include "image/filter/convolution_kernels.h"
+#include "kernels.h"
 
 #include <algorithm>
 #include <numeric>
@@ -122,6 +123,23 @@ float addInTurn(float sum, const float* p, int count) {
     return std::accumulate(p, p + count, sum);
 }
 
+// Above the baseline the products of the last elements of a row are added up before they join a sum, and of
+// the last five columns the first three, in rows under the kernel that two rows of the result share.
+float addInVectors(const Kernel& k, RegionSize size, Layout layout, int x, int y, int c, float sum,
+                   const float* p, int i) {
+    const int columns = k.size.width, elementsInRow = size.width * layout.channels;
+    if (x * layout.channels + c >= elementsInRow / 4 * 4) {
+        return sum + addInTurn(0, p, columns);
+    }
+    const bool isPaired = y < size.height / 2 * 2,
+               isShared = isPaired && (y % 2 ? i < k.size.height - 1 : i > 0);
+    if (isShared && columns % 4 == 1) {
+        const float* last = p + columns - 5;
+        return ((((last[0] + last[1]) + last[2]) + addInTurn(sum, p, columns - 5)) + last[3]) + last[4];
+    }
+    return addInTurn(sum, p, columns);
+}
+
 template <class T>
 void expectScaled(Layout layout, auto filter, const Kernel& k) {
     std::vector<float> taps;
@@ -133,20 +151,11 @@ void expectScaled(Layout layout, auto filter, const Kernel& k) {
     const Given<T> given = {.layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown};
     auto call = with(filter, k.taps.data(), k.size, k.anchor, k.divisor);
     expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
-        const int columns = k.size.width, elementsInRow = src.size.width * layout.channels;
-        const bool baseline = asBaseline(k, elementsInRow) || magnitudes > std::numeric_limits<T>::max();
-        const bool isPaired = y < src.size.height / 2 * 2;
+        const bool baseline =
+            asBaseline(k, src.size.width * layout.channels) || magnitudes > std::numeric_limits<T>::max();
         return rounded<T>(windowSum(k, taps, src, x, y, c, [&](float sum, const float* p, int i) {
-            const bool isShared = isPaired && (y % 2 ? i < k.size.height - 1 : i > 0);
-            if (!baseline && layout.channels == 1 && x >= src.size.width / 4 * 4) {
-                return sum + addInTurn(0, p, columns);
-            }
-            if (!baseline && isShared && columns % 4 == 1) {
-                const float* last = p + columns - 5;
-                return ((((last[0] + last[1]) + last[2]) + addInTurn(sum, p, columns - 5)) + last[3]) +
-                       last[4];
-            }
-            return addInTurn(sum, p, columns);
+            return baseline ? addInTurn(sum, p, k.size.width)
+                            : addInVectors(k, src.size, layout, x, y, c, sum, p, i);
         }));
     });
 }
@@ -164,47 +173,161 @@ TEST(Convolution, addsUpScaledTapsInOrder) {
     }
 }
 
-TEST(Convolution, addsUpFloatsInOrder) {
-    for (const Kernel& k : kernels) {
-        SCOPED_TRACE(testing::PrintToString(k.size.width));
-        std::vector<float> taps;
-        for (int tap : k.taps) {
-            taps.push_back(float(tap) / 7);
-        }
-        Given<float> given = {.border = k.border(), .oddSteps = OddSteps::roundedDown};
-        given.values = finiteValues<float>();
-        given.sizes = imageSizes();
-        given.sizes.insert(given.sizes.end(), {{94, 3}, {92, 3}, {1100, 5}});
-        expectImage<float>(
-            given, with(vekiFilter_32f_C1R, taps.data(), k.size, k.anchor), [&](auto src, int x, int y, int) {
-                // At the highest level blocks of 16 pixels, which begin where windows are aligned, add up in
-                // pairs.
-                const int columns = k.size.width;
-                const uintptr_t window =
-                    uintptr_t(src.at(k.anchor.x - columns + 1, y + k.anchor.y - k.size.height + 1));
-                const int alignment = columns == 3 ? 16 : 32, before = int(-window % alignment / 4);
-                const int blocks = (src.size.width - before) / 16 - (columns == 5);
-                const bool inBlock = x >= before && x < before + 16 * blocks;
-                const bool inPairs = currentLevel() == levelE9 && !asBaseline(k, src.size.width) && inBlock &&
-                                     (columns == 3 || columns == 5) && window % 4 == 0 && src.step % 16 == 0;
-                return windowSum(k, taps, src, x, y, 0, [&](float sum, const float* p, int) {
-                    if (!inPairs) {
-                        return addInTurn(sum, p, columns);
-                    }
-                    if (columns == 3) {
-                        return (sum + p[0]) + (p[1] + p[2]);
-                    }
-                    const float first = p[0] + p[1], second = p[2] + p[3];
-                    return ((x - before) % 16 < 8 ? (sum + second) + first : (sum + first) + second) + p[4];
-                });
+void expectFloats(Layout layout, auto filter, const Kernel& k) {
+    std::vector<float> taps;
+    for (int tap : k.taps) {
+        taps.push_back(float(tap) / 7);
+    }
+    Given<float> given = {.layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown};
+    given.values = finiteValues<float>();
+    given.sizes = imageSizes();
+    given.sizes.insert(given.sizes.end(), {{94, 3}, {92, 3}, {1100, 5}});
+    expectImage<float>(
+        given, with(filter, taps.data(), k.size, k.anchor), [&](auto src, int x, int y, int c) {
+            // At the highest level blocks of 16 pixels, which begin where windows are aligned, add up in
+            // pairs.
+            const int columns = k.size.width;
+            const uintptr_t window =
+                uintptr_t(src.at(k.anchor.x - columns + 1, y + k.anchor.y - k.size.height + 1));
+            const int alignment = columns == 3 ? 16 : 32, before = int(-window % alignment / 4);
+            const int blocks = (src.size.width - before) / 16 - (columns == 5);
+            const bool inBlock = x >= before && x < before + 16 * blocks;
+            const bool inPairs = layout == C1 && currentLevel() == levelE9 &&
+                                 !asBaseline(k, src.size.width) && inBlock &&
+                                 (columns == 3 || columns == 5) && window % 4 == 0 && src.step % 16 == 0;
+            return windowSum(k, taps, src, x, y, c, [&](float sum, const float* p, int) {
+                if (!inPairs) {
+                    return addInTurn(sum, p, columns);
+                }
+                if (columns == 3) {
+                    return (sum + p[0]) + (p[1] + p[2]);
+                }
+                const float first = p[0] + p[1], second = p[2] + p[3];
+                return ((x - before) % 16 < 8 ? (sum + second) + first : (sum + first) + second) + p[4];
             });
+        });
+}
+
+TEST(Convolution, addsUpFloatsInOrder) {
+    for (const Kernel& kernel : kernels) {
+        SCOPED_TRACE(testing::PrintToString(kernel.size.width));
+        expectFloats(C1, vekiFilter_32f_C1R, kernel);
+    }
+    forEachLayout(convolutionKernels, &ConvolutionKernels::filter,
+                  [](Layout layout, auto filter) { expectFloats(layout, filter, kernels[5]); });
+}
+
+// ---- Rows of sums in memory -------------------------------------------------------------------------------
+
+template <class T>
+T* below(T* row, int32_t step, int rows) {
+    return reinterpret_cast<T*>(uintptr_t(row) + int64_t(step) * rows);
+}
+
+// Filters with them, two rows of the result at a time.
+template <class T>
+void expectRows(Layout layout, KernelRowsOf<T> EveryKernelRowOf<T>::*functions, int columns) {
+    auto add = kernelOf(kernelRows,
+                        [=](const EveryKernelRowOf<T>& all) { return (all.*functions).accumulateKernelRow; });
+    auto addToBoth = kernelOf(
+        kernelRows, [=](const EveryKernelRowOf<T>& all) { return (all.*functions).accumulateKernelRowPair; });
+    const Kernel k({columns, 3}, {columns - 1, 2}); // windows begin with their pixel
+    std::vector<float> taps;
+    for (int tap : k.taps) {
+        taps.push_back(float(tap) / 7);
+    }
+    const std::vector<float> mirrored(taps.rbegin(), taps.rend());
+    auto call = [&](const T* src, int32_t srcStep, float* dst, int32_t dstStep, RegionSize size) {
+        const int64_t count = int64_t(size.width) * layout.channels;
+        const float* t = mirrored.data();
+        for (int y = 0; y < size.height; y += 2) {
+            const bool isPaired = y + 1 < size.height;
+            float *upper = below(dst, dstStep, y), *lower = below(dst, dstStep, y + 1);
+            for (int i = 0; i < 3; ++i) {
+                const T* row = below(src, srcStep, y + i);
+                if (isPaired && i > 0) {
+                    addToBoth(row, upper, lower, count, t + (i - 1) * columns, columns, i > 1);
+                } else {
+                    add(row, upper, count, t + i * columns, columns, i > 0);
+                }
+            }
+            if (isPaired) {
+                add(below(src, srcStep, y + 3), lower, count, t + 2 * columns, columns, true);
+            }
+        }
+        return vekStsNoErr;
+    };
+    expectImage<T, float>({.layout = layout, .border = k.border()}, call, [&](auto src, int x, int y, int c) {
+        return windowSum(k, taps, src, x, y, c, [&](float sum, const float* p, int i) {
+            return addInVectors(k, src.size, layout, x, y, c, sum, p, i);
+        });
+    });
+}
+
+TEST(KernelRows, addUpFloatsInOrder) {
+    auto expectAll = []<class T>(T) {
+        for (int columns : {3, 5, 6, 9}) {
+            expectRows<T>(C1, &EveryKernelRowOf<T>::c1, columns);
+            expectRows<T>(C3, &EveryKernelRowOf<T>::c3, columns);
+            expectRows<T>(C4, &EveryKernelRowOf<T>::c4, columns);
+        }
+    };
+    expectAll(uint8_t());
+    expectAll(int16_t());
+    expectAll(uint16_t());
+}
+
+TEST(KernelRows, addUpIntegers) {
+    static constexpr int16_t taps[] = {-32767, 32766, -3, 200, 1};
+    for (bool accumulate : {false, true}) {
+        // call(src, srcStep, sums, sumsStep, width) makes two rows of sums.
+        auto expectSums = [=](Layout layout, RegionPoint direction, auto call) {
+            Given<uint8_t, int32_t> given = {.layout = layout,
+                                             .border = {0, 0, 4 * direction.x, 4 * direction.y}};
+            for (int width = 1; width < 40; ++width) {
+                given.sizes.push_back({width, 2});
+            }
+            auto callInRegion = [=](const uint8_t* src, int32_t srcStep, int32_t* sums, int32_t sumsStep,
+                                    RegionSize size) {
+                call(src, srcStep, sums, sumsStep, size.width);
+                return vekStsNoErr;
+            };
+            expectImage<uint8_t, int32_t>(given, callInRegion, [=](auto src, auto sums) {
+                for (int y = 0; y < 2; ++y) {
+                    for (int x = 0; x < sums.size.width; ++x) {
+                        for (int c = 0; c < layout.channels; ++c) {
+                            int32_t sum = accumulate ? sums(x, y, c) : 0;
+                            for (int i = 0; i < 5; ++i) {
+                                sum += taps[i] * src(x + i * direction.x, y + i * direction.y, c);
+                            }
+                            sums.set(x, y, c, sum);
+                        }
+                    }
+                }
+            });
+        };
+        expectSums(C3, {1, 0}, [=](auto src, int srcStep, auto sums, int sumsStep, int width) {
+            for (int y = 0; y < 2; ++y) {
+                kernelRows()->intFilterRowAcc_8u_C3(below(src, srcStep, y), below(sums, sumsStep, y), width,
+                                                    taps, 5, accumulate);
+            }
+        });
+        expectSums(C1, {0, 1}, [=](auto src, int srcStep, auto sums, int sumsStep, int width) {
+            for (int y = 0; y < 2; ++y) {
+                kernelRows()->intFilterColAcc_8u(below(src, srcStep, y), below(sums, sumsStep, y), width,
+                                                 taps, 5, accumulate, srcStep);
+            }
+        });
+        expectSums(C1, {0, 1}, [=](auto src, int srcStep, auto sums, int sumsStep, int width) {
+            kernelRows()->intFilterColAcc2_8u(src, sums, width, taps, 5, accumulate, srcStep, sumsStep);
+        });
     }
 }
 
 // ---- Rounding, memory and errors --------------------------------------------------------------------------
 
 TEST(Convolution, roundsAsPromised) {
-    // 7 / 3 and 7 / 2: up, as the caller's thread rounds, or to the nearest, halves to even.
+    // 13 / 3 and 13 / 2: up, as the caller's thread rounds, or to the nearest, halves to even.
     auto expectRounded = [](auto filter, auto pixel, int channels, int third, int thirdAtMx) {
         using T = decltype(pixel);
         forEachLevel([&] {
@@ -218,15 +341,15 @@ TEST(Convolution, roundsAsPromised) {
                 EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_UP);
                 _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
                 EXPECT_EQ(status, vekStsNoErr);
-                EXPECT_EQ(dst[0], divisor == 2 ? 4 : currentLevel() == levelMx ? thirdAtMx : third);
+                EXPECT_EQ(dst[0], divisor == 2 ? 6 : currentLevel() == levelMx ? thirdAtMx : third);
             }
         });
     };
-    expectRounded(vekiFilter_8u_C1R, uint8_t(7), 1, 3, 2);
-    expectRounded(vekiFilter_8u_AC4R, uint8_t(7), 4, 3, 2);
-    expectRounded(vekiFilter_16s_C1R, int16_t(7), 1, 3, 2);
-    expectRounded(vekiFilter_16u_C1R, uint16_t(7), 1, 2, 2);
-    expectRounded(vekiFilter_16s_AC4R, int16_t(7), 4, 2, 2);
+    expectRounded(vekiFilter_8u_C1R, uint8_t(13), 1, 5, 4);
+    expectRounded(vekiFilter_8u_AC4R, uint8_t(13), 4, 5, 4);
+    expectRounded(vekiFilter_16s_C1R, int16_t(13), 1, 5, 4);
+    expectRounded(vekiFilter_16u_C1R, uint16_t(13), 1, 4, 4);
+    expectRounded(vekiFilter_16s_AC4R, int16_t(13), 4, 4, 4);
 }
 
 TEST(Convolution, worksWithoutMemory) {

@@ -1,4 +1,5 @@
 // Filters with a kernel of the caller's.
+#include "image/filter/convolution_kernels.h"
 #include "image/filter/window_sums.h"
 #include "level/rounding.h"
 
@@ -7,26 +8,29 @@ namespace zelto::LEVEL {
 // ---- What levels do in their own way ----------------------------------------------------------------------
 
 // A level's results never change, to the last bit: hosts compare pictures with those that they made before.
-// The other levels give the baseline's where a kernel or a region is small.
+// The baseline adds up floats in turn. It rounds quotients to the nearest, and those of 16s are exact, while
+// other levels multiply by a reciprocal and follow the caller's rounding mode. But where a kernel, its sums
+// or a region don't suit vectors, they give the baseline's results.
 static bool asBaseline(int64_t elementsInRow, RegionSize kernel) {
     return targetLevel == levelMx || kernel.width < 3 || elementsInRow < 16;
 }
 
-// Sums of floats that become 16-bit elements. What two rows of the result share, they add up in groups.
+// Sums of floats that become 16-bit elements: what two rows of the result share is added up in groups, and in
+// the last elements of a row each row under the kernel by itself.
 template <Layout layout, class T, class Result>
 static bool sumInGroups(const Region<T>& region, RegionSize kernel, const float* taps, Result result) {
-    constexpr Order firstThreeTogether = {5, {{0, 3}, {3, 1}, {4, 1}}};
-    if (kernel.width % 4 != 1) {
-        return sumWindows<layout>(region, kernel, taps, result);
-    }
-    const int64_t paired = region.height & -2;
-    return sumWindows<layout, firstThreeTogether>(region.rows(0, paired), kernel, taps, result) &&
-           sumWindows<layout>(region.rows(paired, region.height - paired), kernel, taps, result);
+    const int64_t last = region.width % 4, paired = kernel.width % 4 == 1 ? region.height & -2 : 0;
+    sumPixels<float, layout>(
+        region.columns(region.width - last, last), kernel, [=](int64_t i) { return taps[i]; }, result, true);
+    const Region<T> others = region.columns(0, region.width - last);
+    return (paired == 0 ||
+            sumWindows<layout, firstThreeTogether>(others.rows(0, paired), kernel, taps, result)) &&
+           (paired == region.height ||
+            sumWindows<layout>(others.rows(paired, region.height - paired), kernel, taps, result));
 }
 
-// Sums of floats for kernels of three or five columns, in blocks of 16 pixels that begin where a row's
-// windows meet an aligned address. The halves of a block have an order each. What lies before and behind the
-// blocks stays as it is: less than 32 pixels.
+// In blocks of 16 pixels, which begin where a row's windows meet an aligned address. The halves of a block
+// have an order each. What lies before and behind the blocks stays as it is: less than 32 pixels.
 template <Order lowerOrder, Order upperOrder>
 static void sumInBlocks(const Region<float>& region, RegionSize kernel, const float* taps) {
     constexpr int64_t alignment = lowerOrder.taps == 3 ? 16 : 32;
@@ -48,7 +52,7 @@ static void sumInBlocks(const Region<float>& region, RegionSize kernel, const fl
             out += blocks * 16;
         };
         const int64_t before = (-uintptr_t(window) & (alignment - 1)) / sizeof(float);
-        int64_t blocks = (region.width - before) / 16 - (kernel.width == 5);
+        int64_t blocks = (region.width - before) / 16 - (lowerOrder.taps == 5);
         window += before;
         out += before;
         for (; blocks >= 4; blocks -= 4) {
@@ -58,6 +62,29 @@ static void sumInBlocks(const Region<float>& region, RegionSize kernel, const fl
             sumBlocks(std::integral_constant<int, 1>());
         }
     }
+}
+
+// Sums of floats that stay floats: at e9 the products of three or five columns are added up in pairs, if the
+// steps allow it. sumInTurn(region) does all else.
+template <class SumInTurn>
+static bool sumInPairs(const Region<float>& region, int64_t srcStep, RegionSize kernel, const float* taps,
+                       SumInTurn sumInTurn) {
+    constexpr Order three = {3, {{0, 1}, {1, 2}}}, lowerFive = {5, {{2, 2}, {0, 2}, {4, 1}}},
+                    upperFive = {5, {{0, 2}, {2, 2}, {4, 1}}};
+    if constexpr (targetLevel >= levelE9) {
+        if ((kernel.width == 3 || kernel.width == 5) && !asBaseline(region.width, kernel) &&
+            srcStep % 16 == 0 && uintptr_t(region.src) % sizeof(float) == 0) {
+            const int64_t edge = min<int64_t>(region.width, 32);
+            if (!sumInTurn(region.columns(0, edge)) ||
+                !sumInTurn(region.columns(region.width - edge, edge))) {
+                return false;
+            }
+            (kernel.width == 3 ? sumInBlocks<three, three> : sumInBlocks<lowerFive, upperFive>)(region,
+                                                                                                kernel, taps);
+            return true;
+        }
+    }
+    return sumInTurn(region);
 }
 
 // ---- Arguments --------------------------------------------------------------------------------------------
@@ -196,11 +223,11 @@ template <class T>
 class Nearest {
 public:
     [[gnu::always_inline]] Vector<T> operator()(const FloatVector* sums) const {
-#ifdef __AVX__
-        return pack<Vector<T>>(toInt(sums[0]));
-#else
-        return pack<Vector<T>>(toInt(sums[0]), toInt(sums[1]));
-#endif
+        if constexpr (floatLanes == 8) {
+            return pack<Vector<T>>(toInt(sums[0]));
+        } else {
+            return pack<Vector<T>>(toInt(sums[0]), toInt(sums[1]));
+        }
     }
     T operator()(float sum) const {
         const FloatVector sums[2] = {broadcast<FloatVector>(sum)};
@@ -249,16 +276,17 @@ static StatusCode convolveScaled(const Convolution<layout, T>& c, const int32_t*
         baseline ? sumWindows<layout, inTurn, float, T, Nearest<T>> : sumInGroups<layout, T, Nearest<T>>;
     if (!taps || !sum(region, c.kernel, taps.data(), nearest)) {
         sumPixels<float, layout>(region, c.kernel, tap, nearest);
-    } else if (!baseline) {
-        const int64_t last = region.width % 4;
-        sumPixels<float, layout>(region.columns(region.width - last, last), c.kernel, tap, nearest, true);
     }
     return vekStsNoErr;
 }
 
 // ---- Floats -----------------------------------------------------------------------------------------------
 
-static StatusCode convolveFloat(const Convolution<C1, float>& c, const float* pKernel) {
+template <Layout layout>
+static StatusCode convolveFloat(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
+                                RegionPoint anchor) {
+    const Convolution<layout, float> c = {pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor};
     if (StatusCode error = nullError(c.src, c.dst, pKernel) ?: sizeError(c.size) ?: sizeError(c.kernel)
                            ?: c.stepError()) {
         return error;
@@ -270,24 +298,14 @@ static StatusCode convolveFloat(const Convolution<C1, float>& c, const float* pK
     for (int64_t i = 0; i < count && taps; ++i) {
         taps[i] = tap(i);
     }
+    auto asTheyAre = [](auto sums) { return *sums; };
     auto sum = [&](const Region<float>& part) {
-        return taps && sumWindows<C1>(part, c.kernel, taps.data(), [](const FloatVector* v) { return *v; });
+        return sumWindows<layout>(part, c.kernel, taps.data(), asTheyAre);
     };
-    if constexpr (targetLevel >= levelE9) {
-        if ((c.kernel.width == 3 || c.kernel.width == 5) && !asBaseline(region.width, c.kernel) &&
-            c.srcStep % 16 == 0 && uintptr_t(region.src) % sizeof(float) == 0) {
-            const int64_t edge = min<int64_t>(region.width, 32);
-            if (sum(region.columns(0, edge)) && sum(region.columns(region.width - edge, edge))) {
-                constexpr Order three = {3, {{0, 1}, {1, 2}}}, lower = {5, {{2, 2}, {0, 2}, {4, 1}}},
-                                upper = {5, {{0, 2}, {2, 2}, {4, 1}}};
-                auto sumRest = c.kernel.width == 3 ? sumInBlocks<three, three> : sumInBlocks<lower, upper>;
-                sumRest(region, c.kernel, taps.data());
-                return vekStsNoErr;
-            }
-        }
-    }
-    if (!sum(region)) {
-        sumPixels<float, C1>(region, c.kernel, tap, [](float v) { return v; });
+    const bool done = taps && (layout.channels == 1 ? sumInPairs(region, srcStep, c.kernel, taps.data(), sum)
+                                                    : sum(region));
+    if (!done) {
+        sumPixels<float, layout>(region, c.kernel, tap, [](float v) { return v; });
     }
     return vekStsNoErr;
 }
@@ -307,7 +325,13 @@ FILTER(vekiFilter_16u_C1R, uint16_t, C1, convolveScaled)
 StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                               RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
                               RegionPoint anchor) {
-    return convolveFloat({pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor}, pKernel);
+    return convolveFloat<C1>(pSrc, srcStep, pDst, dstStep, roiSize, pKernel, kernelSize, anchor);
+}
+
+const ConvolutionKernels* convolutionKernels() {
+    static constexpr ConvolutionKernels kernels = {
+        {convolveFloat<C1>, convolveFloat<C3>, convolveFloat<C4>, convolveFloat<AC4>}};
+    return &kernels;
 }
 
 } // namespace zelto::LEVEL

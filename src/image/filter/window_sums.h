@@ -26,7 +26,7 @@ struct Order {
     int taps;
     Group groups[3];
 };
-constexpr Order inTurn = {};
+constexpr Order inTurn = {}, firstThreeTogether = {5, {{0, 3}, {3, 1}, {4, 1}}};
 
 // ---- Pixel by pixel ---------------------------------------------------------------------------------------
 
@@ -59,15 +59,17 @@ void sumPixels(const Region<T>& region, RegionSize kernel, Tap tap, Result resul
 // A cell holds what an element gives to sums: a float, or two 16-bit integers, the element and the same
 // channel of the next pixel, so that one multiplication takes two taps.
 template <class Cell>
-constexpr int tapsInCell = std::is_same_v<Cell, float> ? 1 : 2;
-template <class Cell>
 using SumsOf = std::conditional_t<std::is_same_v<Cell, float>, FloatVector, i32x4>;
+template <class Sums>
+constexpr int tapsAtOnce = std::is_same_v<Sums, i32x4> ? 2 : 1;
 
-[[gnu::always_inline]] inline FloatVector multiply(FloatVector pixels, FloatVector taps) {
-    return pixels * taps;
-}
-[[gnu::always_inline]] inline i32x4 multiply(i32x4 pixels, i32x4 taps) {
-    return mulAddPairs(i16x8(pixels), i16x8(taps));
+template <class V>
+[[gnu::always_inline]] inline V multiply(V pixels, V taps) {
+    if constexpr (tapsAtOnce<V> == 2) {
+        return mulAddPairs(i16x8(pixels), i16x8(taps));
+    } else {
+        return pixels * taps;
+    }
 }
 
 template <Layout layout, class T>
@@ -100,12 +102,11 @@ void makeCells(int32_t* cells, const T* row, int64_t len) {
     }
 }
 
-constexpr int sumVectors = 4; // side by side, of each of two rows of the result: they stay in registers
-
-// Adds to the sums of `rows` rows of the result the products of `count` neighbouring taps. What is above a
-// row of the result meets the kernel's row before: `tapsInRow` taps back. Vectors are `apart` ones apart.
-template <int count, int rows, Layout layout, int apart, class Cell, class V, int vectors>
-[[gnu::always_inline]] inline void addProducts(const Cell* cells, const Cell* taps, int64_t tapsInRow,
+// Adds up the products of `count` neighbouring taps and then adds them to sums. These are vectors side by
+// side, or `apart` vectors from each other, of one or two rows of the result. The lower one meets the same
+// pixels with the kernel's row before.
+template <int count, int rows, Layout layout, int apart, class Cell, class Tap, class V, int vectors>
+[[gnu::always_inline]] inline void addProducts(const Cell* cells, const Tap* taps, int64_t tapsInRow,
                                                V (*sums)[vectors]) {
     if constexpr (count > 0) {
         V t[rows][count];
@@ -120,7 +121,8 @@ template <int count, int rows, Layout layout, int apart, class Cell, class V, in
             V pixels[count];
 #pragma GCC unroll 3
             for (int i = 0; i < count; ++i) {
-                pixels[i] = load<V>(cells + v * apart * lanesOf<V> + i * tapsInCell<Cell> * layout.channels);
+                pixels[i] =
+                    AllLanes<V>::load(cells + v * apart * lanesOf<V> + i * tapsAtOnce<V> * layout.channels);
                 if (rows > 1) {
                     asm("" : "+x"(pixels[i])); // or the compiler loads it for each row of the result
                 }
@@ -139,11 +141,11 @@ template <int count, int rows, Layout layout, int apart, class Cell, class V, in
 }
 
 // Adds what one row under the kernel gives.
-template <Order order, int rows, Layout layout, int apart = 1, class Cell, class V, int vectors>
-[[gnu::always_inline]] inline void addRow(const Cell* cells, const Cell* taps, int64_t tapsInRow,
+template <Order order, int rows, Layout layout, int apart = 1, class Cell, class Tap, class V, int vectors>
+[[gnu::always_inline]] inline void addRow(const Cell* cells, const Tap* taps, int64_t tapsInRow,
                                           V (*sums)[vectors]) {
     auto add = [&]<int count> [[gnu::always_inline]] (std::integral_constant<int, count>, int64_t tap) {
-        addProducts<count, rows, layout, apart>(cells + tap * tapsInCell<Cell> * layout.channels, taps + tap,
+        addProducts<count, rows, layout, apart>(cells + tap * tapsAtOnce<V> * layout.channels, taps + tap,
                                                 tapsInRow, sums);
     };
     const int64_t grouped = tapsInRow - order.taps;
@@ -155,18 +157,42 @@ template <Order order, int rows, Layout layout, int apart = 1, class Cell, class
     add(std::integral_constant<int, order.groups[2].count>(), grouped + order.groups[2].first);
 }
 
+// Stores what result(sums) makes of a row's sums, vectors of the destination's elements: `left` ones at most.
+template <Layout layout, class T, class Sums, int vectors, class Result>
+[[gnu::always_inline]] inline void storeResults(const Sums (&sums)[vectors], T* out, int64_t left,
+                                                Result result) {
+    using V = decltype(result(sums));
+#pragma GCC unroll 4
+    for (int v = 0; v < vectors; v += lanesOf<V> / lanesOf<Sums>) {
+        auto put = [&] [[gnu::always_inline]] (auto lanes) {
+            V elements = result(sums + v);
+            if constexpr (layout.keepsAlpha) {
+                elements = keepAlpha(elements, lanes.load(out));
+            }
+            lanes.store(out, elements);
+        };
+        if (left >= lanesOf<V>) {
+            put(AllLanes<V>());
+        } else if (left > 0) {
+            put(FirstLanes<V>{int(left)});
+        }
+        left -= lanesOf<V>;
+        out += lanesOf<V>;
+    }
+}
+
 // Each source row becomes cells once, which are kept while windows need them. Two rows of the result are
 // worked out together, since they share most of what they read: all but the first row of the upper one's
 // window and the last row of the lower one's. The order holds for the shared rows.
 //
-// result(sums) makes a vector of the destination's elements. False if there is no memory.
+// False if there is no memory.
 template <Layout layout, Order order = inTurn, class Cell, class T, class Result>
 bool sumWindows(const Region<T>& region, RegionSize kernel, const Cell* taps, Result result) {
     using Sums = SumsOf<Cell>;
-    using V = decltype(result(static_cast<const Sums*>(nullptr)));
-    constexpr int64_t block = sumVectors * lanesOf<Sums>, cellsInCache = 8192;
+    constexpr int vectors = 4; // of sums for each of two rows: they stay in registers
+    constexpr int64_t block = vectors * lanesOf<Sums>, cellsInCache = 8192;
     const int64_t border = int64_t(kernel.width - 1) * layout.channels, keptRows = int64_t(kernel.height) + 1;
-    const int64_t tapsInRow = (int64_t(kernel.width) + tapsInCell<Cell> - 1) / tapsInCell<Cell>;
+    const int64_t tapsInRow = (int64_t(kernel.width) + tapsAtOnce<Sums> - 1) / tapsAtOnce<Sums>;
     const int64_t fitting = std::clamp<int64_t>(cellsInCache / keptRows - border, 128, 1024);
     const int64_t stripLen = min(max(fitting, border), region.width + block - 1) & -block;
 
@@ -188,7 +214,7 @@ bool sumWindows(const Region<T>& region, RegionSize kernel, const Cell* taps, Re
             }
             const Cell* const top = kept[y];
             for (int64_t x = 0; x < strip.width; x += block) {
-                Sums sums[2][sumVectors] = {};
+                Sums sums[2][vectors] = {};
                 const Cell *cells = top + x, *t = taps;
                 addRow<inTurn, 1, layout>(cells, t, tapsInRow, sums);
                 for (int64_t i = 1; i < kernel.height; ++i) {
@@ -198,27 +224,9 @@ bool sumWindows(const Region<T>& region, RegionSize kernel, const Cell* taps, Re
                 }
                 addRow<inTurn, 1, layout>(kept.below(cells), t, tapsInRow, sums + 1);
 
-#pragma GCC unroll 2
-                for (int row = 0; row < 2; ++row) {
-                    T* out = strip.dstRow(y + row) + x;
-                    int64_t left = row < rows ? strip.width - x : 0;
-#pragma GCC unroll 4
-                    for (int v = 0; v < sumVectors; v += lanesOf<V> / lanesOf<Sums>) {
-                        auto put = [&] [[gnu::always_inline]] (auto lanes) {
-                            V elements = result(sums[row] + v);
-                            if constexpr (layout.keepsAlpha) {
-                                elements = keepAlpha(elements, lanes.load(out));
-                            }
-                            lanes.store(out, elements);
-                        };
-                        if (left >= lanesOf<V>) {
-                            put(AllLanes<V>());
-                        } else if (left > 0) {
-                            put(FirstLanes<V>{int(left)});
-                        }
-                        left -= lanesOf<V>;
-                        out += lanesOf<V>;
-                    }
+                storeResults<layout>(sums[0], strip.dstRow(y) + x, strip.width - x, result);
+                if (rows == 2) {
+                    storeResults<layout>(sums[1], strip.dstRow(y + 1) + x, strip.width - x, result);
                 }
             }
         }
