@@ -88,13 +88,24 @@ TEST(Convolution, dividesExactSums) {
 
 TEST(Convolution, takesTapsOfAnySize) {
     constexpr int most = INT32_MAX, least = INT32_MIN;
-    for (const Kernel& kernel :
-         {Kernel({3, 1}, {1, 0}, 14, {21844, -21845, 21845}), // just within 32 bits
-          Kernel({3, 1}, {1, 0}, 14, {21845, -21845, 21845}), Kernel({3, 1}, {1, 0}, 700, {32766, -32767, 0}),
-          Kernel({3, 1}, {1, 0}, 700, {32767, 0, 0}),
-          Kernel({3, 2}, {1, 0}, least, {most, least, most, most, 1, most}),
-          Kernel({3, 2}, {1, 0}, 1 << 30, {most, least, most, most, 1, most}),
-          Kernel({20, 20}, {1, 0}, 1 << 17, std::vector<int>(400, 32766))}) {
+    const struct {
+        int divisor;
+        std::vector<int> taps;
+    } cases[] = {
+        {100, {127, -128, 0}}, // sums just fit 16 bits, and don't
+        {100, {127, 2, 0}},
+        {-100, {-128, -1, -1}},
+        {14, {21844, -21845, 21845}}, // sums just fit 32 bits, and don't
+        {14, {21845, -21845, 21845}},
+        {1 << 17, std::vector<int>(399, 32766)},
+        {700, {32766, -32767, 0}}, // taps just fit 16 bits, and don't
+        {700, {32767, 0, 0}},
+        {least, {most, least, most, most, 1, most}},
+        {1 << 30, {most, least, most, most, 1, most}},
+    };
+    for (const auto& [divisor, taps] : cases) {
+        SCOPED_TRACE(testing::PrintToString(taps));
+        const Kernel kernel({3, int(taps.size()) / 3}, {1, 0}, divisor, taps);
         expectDivided<uint8_t>(C1, vekiFilter_8u_C1R, kernel);
         expectDivided<int16_t>(C1, vekiFilter_16s_C1R, kernel);
     }

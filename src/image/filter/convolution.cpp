@@ -120,23 +120,28 @@ struct Convolution {
 
 // ---- Integers, by sums of integers ------------------------------------------------------------------------
 
-// Writes the taps in pairs, in the window's order. False if one of them, or a sum, might be too large for
-// vectors.
-template <class T>
+// Writes the taps in pairs, in the window's order. They meet cells of 16-bit elements, or of bytes, whose
+// sums have only 16 bits. False if a tap or a sum might be too large for that.
+template <class T, class Cell>
 static bool pairTaps(int32_t* pairs, const Element<int32_t>* taps, RegionSize kernel) {
-    int64_t magnitudes = 0;
+    constexpr bool bytes = sizeof(Cell) == 2;
+    constexpr int32_t least = bytes ? -128 : -32767, most = bytes ? 127 : 32766, bits = bytes ? 8 : 16;
+    int64_t positive = 0, negative = 0;
     for (int64_t y = kernel.height; y-- > 0;) {
         const auto* row = taps + y * kernel.width;
         for (int64_t x = kernel.width - 1; x >= 0; x -= 2) {
             const int32_t tap = row[x], next = x > 0 ? row[x - 1] : 0;
-            if (min(tap, next) < -32767 || max(tap, next) > 32766) {
+            if (min(tap, next) < least || max(tap, next) > most) {
                 return false;
             }
-            magnitudes += max(tap, -tap) + max(next, -next);
-            *pairs++ = int32_t(uint32_t(next) << 16 | uint16_t(tap));
+            positive += max(tap, 0) + max(next, 0);
+            negative += min(tap, 0) + min(next, 0);
+            const uint32_t pair = uint32_t(next) << bits | (tap & ((1 << bits) - 1));
+            *pairs++ = int32_t(bytes ? pair << 16 | (pair & 0xFFFF) : pair); // 32 bits fill a vector fastest
         }
     }
-    return magnitudes <= (sizeof(T) == 1 ? INT32_MAX / 255 : 65534);
+    return bytes ? positive <= most && negative >= least
+                 : positive - negative <= (sizeof(T) == 1 ? INT32_MAX / 255 : 65534);
 }
 
 // Sums by the divisor. Powers of two round halves to even, others as the processor does.
@@ -160,10 +165,12 @@ public:
                 return inDoubles([=](auto v) { return v / by; }, sum);
             });
         }
-        return packed(sums, [by = factor](i32x4 sum) {
-            constexpr float most = 2147483520; // the last below 2^31
-            return roundToInt(min(toFloat(sum) * by, broadcast<f32x4>(most)));
-        });
+        return packed(sums, [by = factor](i32x4 sum) { return roundToInt(toFloat(sum) * by); });
+    }
+    [[gnu::always_inline]] Vector<T> operator()(const i16x8* sums) const {
+        const i32x4 wide[] = {widenLow<i32x4>(sums[0]), widenHigh<i32x4>(sums[0]), widenLow<i32x4>(sums[1]),
+                              widenHigh<i32x4>(sums[1])};
+        return (*this)(wide);
     }
 
     T operator()(int64_t sum) const {
@@ -197,15 +204,24 @@ static StatusCode convolveInt(const Convolution<layout, T>& c, const int32_t* pK
     }
     const Region<T> region = c.region();
     const auto* taps = elements(pKernel);
+    const bool baseline = asBaseline(region.width, c.kernel);
     const Scratch<int32_t> pairs((int64_t(c.kernel.width) + 1) / 2 * c.kernel.height);
-    bool done = pairs && pairTaps<T>(pairs.data(), taps, c.kernel);
-    if (done) {
-        constexpr RoundingMode callers = -1;
-        const bool baseline = asBaseline(region.width, c.kernel);
-        withRounding(baseline ? roundNearestEven : callers, [&] {
-            done = sumWindows<layout>(region, c.kernel, pairs.data(), Division<T>(divisor, baseline));
-        });
+    auto sumInVectors = [&]<class Cell>(Cell) {
+        bool done = pairs && pairTaps<T, Cell>(pairs.data(), taps, c.kernel);
+        if (done) {
+            constexpr RoundingMode callers = -1;
+            withRounding(baseline ? roundNearestEven : callers, [&] {
+                const Division<T> divide(divisor, baseline);
+                done = sumWindows<layout, inTurn, Cell>(region, c.kernel, pairs.data(), divide);
+            });
+        }
+        return done;
+    };
+    bool done = false;
+    if constexpr (sizeof(T) == 1 && targetLevel >= levelU8) { // others have no fast way to multiply bytes
+        done = sumInVectors(int16_t());
     }
+    done = done || sumInVectors(int32_t());
     if (!done) {
         withRounding(roundNearestEven, [&] {
             auto tap = [=, last = taps + c.taps() - 1](int64_t i) { return last[-i]; };
@@ -272,8 +288,8 @@ static StatusCode convolveScaled(const Convolution<layout, T>& c, const int32_t*
     }
     const bool baseline = asBaseline(region.width, c.kernel) || magnitudes > std::numeric_limits<T>::max();
     const Nearest<T> nearest;
-    auto sum =
-        baseline ? sumWindows<layout, inTurn, float, T, Nearest<T>> : sumInGroups<layout, T, Nearest<T>>;
+    auto sum = baseline ? sumWindows<layout, inTurn, float, float, T, Nearest<T>>
+                        : sumInGroups<layout, T, Nearest<T>>;
     if (!taps || !sum(region, c.kernel, taps.data(), nearest)) {
         sumPixels<float, layout>(region, c.kernel, tap, nearest);
     }

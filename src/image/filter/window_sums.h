@@ -56,17 +56,19 @@ void sumPixels(const Region<T>& region, RegionSize kernel, Tap tap, Result resul
 
 // ---- In vectors -------------------------------------------------------------------------------------------
 
-// A cell holds what an element gives to sums: a float, or two 16-bit integers, the element and the same
-// channel of the next pixel, so that one multiplication takes two taps.
+// A cell holds what an element gives to sums: a float or, for sums of integers, the element beside the same
+// channel of the next pixel, each half as wide as a sum, so that one multiplication takes two taps.
 template <class Cell>
-using SumsOf = std::conditional_t<std::is_same_v<Cell, float>, FloatVector, i32x4>;
+using SumsOf = std::conditional_t<std::is_same_v<Cell, float>, FloatVector, Vector<Cell>>;
 template <class Sums>
-constexpr int tapsAtOnce = std::is_same_v<Sums, i32x4> ? 2 : 1;
+constexpr int tapsAtOnce = std::is_integral_v<LaneOf<Sums>> ? 2 : 1;
 
 template <class V>
 [[gnu::always_inline]] inline V multiply(V pixels, V taps) {
-    if constexpr (tapsAtOnce<V> == 2) {
+    if constexpr (std::is_same_v<V, i32x4>) {
         return mulAddPairs(i16x8(pixels), i16x8(taps));
+    } else if constexpr (std::is_same_v<V, i16x8>) {
+        return mulAddPairs(u8x16(pixels), i8x16(taps));
     } else {
         return pixels * taps;
     }
@@ -74,31 +76,24 @@ template <class V>
 
 template <Layout layout, class T>
 void makeCells(float* cells, const T* row, int64_t len) {
-    auto widened = [](const T* p) {
-        if constexpr (std::is_same_v<T, float>) {
-            return load<FloatVector>(p);
-        } else {
-            return loadWidened<FloatVector>(p);
-        }
-    };
-    mapFrom<FloatVector>(widened, cells, len, row);
+    mapFrom<FloatVector>([](const T* p) { return AllLanes<FloatVector>::load(p); }, cells, len, row);
 }
 
-template <Layout layout, class T>
-void makeCells(int32_t* cells, const T* row, int64_t len) {
+template <Layout layout, class Cell, class T>
+void makeCells(Cell* cells, const T* row, int64_t len) {
     using Pairs = Interleaved<Vector<T>>;
     auto pairs = [](const T* pixels, const T* next) -> Pairs {
-        if constexpr (sizeof(T) == 1) {
-            auto eight = [](const T* p) { return u8x16(u64x2{load<uint64_t>(p)}); };
-            return interleave(interleave(eight(pixels), eight(next)).low, u8x16{});
-        } else {
+        if constexpr (sizeof(Cell) == 2 * sizeof(T)) {
             return interleave(load<Vector<T>>(pixels), load<Vector<T>>(next));
+        } else {
+            auto eight = [](const T* p) { return Vector<T>(u64x2{load<uint64_t>(p)}); };
+            return interleave(interleave(eight(pixels), eight(next)).low, Vector<T>{});
         }
     };
     const int64_t paired = len - layout.channels;
     mapFrom<Pairs>(pairs, cells, paired, row, row + layout.channels);
     for (int64_t i = paired; i < len; ++i) {
-        cells[i] = uint16_t(elements(row)[i]);
+        cells[i] = std::make_unsigned_t<T>(elements(row)[i]);
     }
 }
 
@@ -112,7 +107,7 @@ template <int count, int rows, Layout layout, int apart, class Cell, class Tap, 
         V t[rows][count];
         for (int row = 0; row < rows; ++row) {
             for (int i = 0; i < count; ++i) {
-                t[row][i] = broadcast<V>(taps[i - row * tapsInRow]);
+                t[row][i] = V(broadcast<Vector<Tap, sizeof(V) / sizeof(Tap)>>(taps[i - row * tapsInRow]));
             }
         }
         asm("" : "+r"(cells)); // or the compiler keeps cells for later taps, and runs out of registers
@@ -186,11 +181,11 @@ template <Layout layout, class T, class Sums, int vectors, class Result>
 // window and the last row of the lower one's. The order holds for the shared rows.
 //
 // False if there is no memory.
-template <Layout layout, Order order = inTurn, class Cell, class T, class Result>
-bool sumWindows(const Region<T>& region, RegionSize kernel, const Cell* taps, Result result) {
+template <Layout layout, Order order = inTurn, class Cell = float, class Tap, class T, class Result>
+bool sumWindows(const Region<T>& region, RegionSize kernel, const Tap* taps, Result result) {
     using Sums = SumsOf<Cell>;
     constexpr int vectors = 4; // of sums for each of two rows: they stay in registers
-    constexpr int64_t block = vectors * lanesOf<Sums>, cellsInCache = 8192;
+    constexpr int64_t block = vectors * lanesOf<Sums>, cellsInCache = 32768 / sizeof(Cell);
     const int64_t border = int64_t(kernel.width - 1) * layout.channels, keptRows = int64_t(kernel.height) + 1;
     const int64_t tapsInRow = (int64_t(kernel.width) + tapsAtOnce<Sums> - 1) / tapsAtOnce<Sums>;
     const int64_t fitting = std::clamp<int64_t>(cellsInCache / keptRows - border, 128, 1024);
@@ -215,7 +210,8 @@ bool sumWindows(const Region<T>& region, RegionSize kernel, const Cell* taps, Re
             const Cell* const top = kept[y];
             for (int64_t x = 0; x < strip.width; x += block) {
                 Sums sums[2][vectors] = {};
-                const Cell *cells = top + x, *t = taps;
+                const Cell* cells = top + x;
+                const Tap* t = taps;
                 addRow<inTurn, 1, layout>(cells, t, tapsInRow, sums);
                 for (int64_t i = 1; i < kernel.height; ++i) {
                     cells = kept.below(cells);

@@ -1,11 +1,14 @@
 // Reducing by area: a destination pixel is the mean of what it covers of the source, its box. Rows are added
 // up first, then columns. A line, that is a row or a column, counts with its share where a box covers it in
 // part.
+#include "image/resize/kernels.h"
 #include "image/resize/resize.h"
+#include "simd/element.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace zelto::LEVEL {
 
@@ -143,11 +146,19 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, int6
             }
         }
         forEachVector<FloatVector>(count, [&](int64_t x, auto lanes) {
-            FloatVector sum = starts ? first.of(lanes.load(before + x)) : load<FloatVector>(sums + x);
+            FloatVector sum{};
+            if (!starts) {
+                sum = load<FloatVector>(sums + x);
+            } else if (box.before > 0) {
+                sum = first.of(lanes.load(before + x));
+            }
             for (int k = 0; k < whole; ++k) {
                 sum += lanes.load(rows[k] + x);
             }
-            store(sums + x, ends ? sum + last.of(lanes.load(behind + x)) : sum);
+            if (ends && box.behind > 0) {
+                sum += last.of(lanes.load(behind + x));
+            }
+            store(sums + x, sum);
         });
     } while (done < box.count);
 }
@@ -268,17 +279,38 @@ static void toRows(const float* columns, int64_t count, Rows& rows) {
 
 // ---- Means -----------------------------------------------------------------------------------------------
 
+// Makes one mean or several ready for truncation to T: halves go up, negative ones down.
+template <class T, class Doubles>
+[[gnu::always_inline]] static inline void addHalf(Doubles& mean) {
+    const Doubles half = Doubles{} + 0.5;
+    if (std::is_integral_v<T>) {
+        mean += std::is_signed_v<T> && mean < 0 ? -half : half;
+    }
+}
+
 // `count` elements of a row from the sums of their boxes.
 template <class T, Layout layout>
 static void storeMeans(const float* sums, double scale, T* dst, int64_t count) {
     using V = Vector<T>;
     auto mean = [=](const float* sum) {
-        using Doubles = Vector<double, 4>;
-        return __builtin_convertvector(__builtin_convertvector(load<f32x4>(sum), Doubles) * scale + 0.5,
-                                       i32x4);
+        using Four = std::conditional_t<std::is_same_v<T, float>, f32x4, i32x4>;
+        auto all = __builtin_convertvector(load<f32x4>(sum), Vector<double, 4>) * scale;
+        addHalf<T>(all);
+        return __builtin_convertvector(all, Four);
     };
     auto means = [=](const float* s, const T* old) {
-        const V v = pack<V>(pack<i16x8>(mean(s), mean(s + 4)), pack<i16x8>(mean(s + 8), mean(s + 12)));
+        V v;
+        if constexpr (sizeof(T) == 1) {
+            v = pack<V>(pack<i16x8>(mean(s), mean(s + 4)), pack<i16x8>(mean(s + 8), mean(s + 12)));
+        } else if constexpr (sizeof(T) == 2) {
+            v = pack<V>(mean(s), mean(s + 4));
+        } else {
+            v = mean(s);
+            if (layout.keepsAlpha) {
+                v[3] = load<V>(old)[3];
+            }
+            return v;
+        }
         return layout.keepsAlpha ? keepAlpha(v, load<V>(old)) : v;
     };
     mapFrom<V>(means, dst, count, sums, dst);
@@ -317,14 +349,16 @@ static void resizeByLargeBoxes(const ResizeState& state, const Boxes& columns, c
                 for (int c = 0; c < channels - layout.keepsAlpha; ++c) {
                     double sum = 0;
                     for (int64_t j = height.first; j <= height.last; ++j) {
-                        const T* row = image.srcRow(j) + c;
+                        const Element<T>* row = elements(image.srcRow(j) + c);
                         double rowSum = 0;
                         for (int64_t i = width.first; i <= width.last; ++i) {
                             rowSum += double(row[i * channels]) * width.of(i);
                         }
                         sum += rowSum * height.of(j);
                     }
-                    image.dstRow(y)[x * channels + c] = T(std::min(sum * state.superScale + 0.5, 255.0));
+                    sum *= state.superScale;
+                    addHalf<T>(sum);
+                    store(image.dstRow(y) + x * channels + c, T(sum));
                 }
             }
         }
@@ -360,11 +394,12 @@ static void halve(const uint8_t* upper, const uint8_t* lower, uint8_t* dst, int6
 
 template <class T, Layout layout>
 bool resizeByHalves(const ResizeState& state, int64_t column, int64_t row) {
+    static_assert(sizeof(T) == 1);
     auto fits = [](const ResizeAxis& axis, int64_t first) {
         return axis.invFactor == 2 && first >= 0 && first + 2 * int64_t(axis.count) <= axis.size;
     };
     const int64_t count = int64_t(state.x.count) * layout.channels;
-    if (count < 16 || !fits(state.x, column) || !fits(state.y, row)) {
+    if (layout.channels == 3 || count < 16 || !fits(state.x, column) || !fits(state.y, row)) {
         return false;
     }
     forEachPlane<T, layout>(state, [&](const Region<T>& image) {
@@ -376,37 +411,65 @@ bool resizeByHalves(const ResizeState& state, int64_t column, int64_t row) {
     return true;
 }
 
-template bool resizeByHalves<uint8_t, C1>(const ResizeState&, int64_t, int64_t);
-template bool resizeByHalves<uint8_t, AC4>(const ResizeState&, int64_t, int64_t);
+// ---- Powers of two ---------------------------------------------------------------------------------------
+
+// Floats of one channel have orders of their own where boxes are 2, 4, 8 or 16 pixels wide and high and none
+// reaches beyond the image.
+static bool isPowerOfTwo(const ResizeAxis& axis, int64_t firstLine) {
+    const double start = double(axis.first) * axis.invFactor + axis.offset;
+    const int ratio = int(std::min(axis.invFactor, 32.0));
+    return (ratio == 2 || ratio == 4 || ratio == 8 || ratio == 16) && firstLine >= 0 &&
+           std::ceil(start + axis.count * axis.invFactor - 1e-10) <= axis.size;
+}
+
+// The sum of two halves that are added up alike.
+static float sumHalves(const float* terms, int count, int distance) {
+    return count == 1 ? *terms
+                      : sumHalves(terms, count / 2, distance) +
+                            sumHalves(terms + count / 2 * distance, count / 2, distance);
+}
+
+// Squares, above the baseline.
+static void resizeBySquares(const ResizeState& state, int64_t column, int64_t row) {
+    const int side = int(state.x.invFactor);
+    const float scale = 1 / float(side * side);
+    forEachPlane<float, C1>(state, [&](const Region<float>& image) {
+        for (int64_t y = 0; y < image.height; ++y) {
+            for (int64_t x = 0; x < image.width; ++x) {
+                // The last of an odd number of squares is added up like larger ones.
+                const bool byHalves = side == 2 || (side == 4 && (x % 2 == 1 || x + 1 < image.width));
+                float sums[16] = {};
+                for (int i = 0; i < side; ++i) {
+                    float pixels[16] = {};
+                    for (int k = 0; k < side; ++k) {
+                        pixels[k] = load<float>(image.srcRow(row + y * side + k) + column + x * side + i);
+                    }
+                    sums[i] = byHalves ? sumHalves(pixels, side, 1)
+                                       : std::accumulate(pixels + 1, pixels + side, pixels[0]);
+                }
+                auto everyFourth = [&](int first) { return sumHalves(sums + first, side / 4, 4); };
+                const float sum = byHalves
+                                      ? sumHalves(sums, side, 1)
+                                      : (everyFourth(0) + everyFourth(2)) + (everyFourth(1) + everyFourth(3));
+                store(image.dstRow(y) + x, sum * scale);
+            }
+        }
+    });
+}
 
 // ---- All boxes -------------------------------------------------------------------------------------------
 
-template <class T, Layout layout>
-void resizeByArea(const ResizeState& state) {
-    constexpr int channels = layout.channels;
-    Boxes columns(state.x), rows(state.y);
-    const bool whole = columns.fitLines() && rows.fitLines();
-    if (whole) {
-        columns.keepWhole();
-        rows.keepWhole();
-    }
-    const double width = state.x.invFactor, height = state.y.invFactor;
-    const double exactSum = 1 << 24, largest = std::numeric_limits<T>::max();
-    if (width > Strip::columns - 2 || height > 1 << 16 || (whole && width * height * largest > exactSum)) {
-        return resizeByLargeBoxes<T, layout>(state, columns, rows);
-    }
-    const int64_t origin = columns.firstLine();
-    if (whole && resizeByHalves<T, layout>(state, origin, rows.firstLine())) {
-        return;
-    }
-
+// `inParts` chooses how one channel adds up columns.
+template <class T, Layout layout, bool inParts>
+static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes& rows, bool whole) {
     // Four sums are added up at a time: of the channels, or of one channel in four rows.
+    constexpr int channels = layout.channels;
     constexpr int together = channels == 1 ? 4 : 1, lanes = channels == 1 ? 4 : channels;
     constexpr int room = Strip::columns + 16;
     float sums[together][room * channels], columnSums[channels == 1 ? room * 4 : 1], boxSums[room * lanes];
-    const int64_t most = int64_t((Strip::columns - 2) / width);
+    const int64_t origin = columns.firstLine(), most = int64_t((Strip::columns - 2) / state.x.invFactor);
     for (int64_t left = 0; left < state.x.count; left += most) {
-        const Strip strip(columns, std::min(most, state.x.count - left), whole);
+        const Strip strip(columns, std::min(most, state.x.count - left), whole || std::is_same_v<T, float>);
         const int64_t begin = strip.begin(), end = strip.end();
         const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
                       to = std::clamp<int64_t>(end, from + 1, state.x.size);
@@ -428,7 +491,7 @@ void resizeByArea(const ResizeState& state) {
                 }
                 if constexpr (channels == 1) {
                     toColumns(sums, end - begin, columnSums);
-                    strip.sumBoxes<lanes, true>(origin, columnSums, boxSums);
+                    strip.sumBoxes<lanes, inParts>(origin, columnSums, boxSums);
                     toRows(boxSums, strip.count, sums);
                 } else {
                     strip.sumBoxes<lanes, false>(origin, sums[0], boxSums);
@@ -442,7 +505,47 @@ void resizeByArea(const ResizeState& state) {
     }
 }
 
+template <class T, Layout layout>
+void resizeByArea(const ResizeState& state) {
+    constexpr bool floats = std::is_same_v<T, float>;
+    Boxes columns(state.x), rows(state.y);
+    const bool whole = columns.fitLines() && rows.fitLines();
+    if (whole) {
+        columns.keepWhole();
+        rows.keepWhole();
+    }
+    const double width = state.x.invFactor, height = state.y.invFactor;
+    const bool losesBits = !floats && whole && width * height * std::numeric_limits<T>::max() > 1 << 24;
+    if (width > Strip::columns - 2 || height > 1 << 16 || losesBits) {
+        return resizeByLargeBoxes<T, layout>(state, columns, rows);
+    }
+    const int64_t column = columns.firstLine(), row = rows.firstLine();
+    if constexpr (sizeof(T) == 1) {
+        if (whole && resizeByHalves<T, layout>(state, column, row)) {
+            return;
+        }
+    }
+    if constexpr (floats && layout.channels == 1) {
+        if (whole && isPowerOfTwo(state.x, column) && isPowerOfTwo(state.y, row)) {
+            return targetLevel > levelMx && int(width) == int(height)
+                       ? resizeBySquares(state, column, row)
+                       : resizeByStrips<T, layout, false>(state, columns, rows, whole);
+        }
+    }
+    resizeByStrips<T, layout, layout.channels == 1>(state, columns, rows, whole);
+}
+
 template void resizeByArea<uint8_t, C1>(const ResizeState&);
 template void resizeByArea<uint8_t, AC4>(const ResizeState&);
+
+template <class T>
+constexpr ReductionsOf<T> reductionsOf = {
+    {resizeByArea<T, C1>, resizeByArea<T, C3>, resizeByArea<T, C4>, resizeByArea<T, AC4>}};
+
+const ReductionKernels* reductionKernels() {
+    static constexpr ReductionKernels kernels = {reductionsOf<uint8_t>, reductionsOf<uint16_t>,
+                                                 reductionsOf<int16_t>, reductionsOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL
