@@ -12,23 +12,25 @@
 #include "level/level.h"
 #endif
 
-// Declares a family's accessor, whose name internals.inc has too, and in sources for a level the level's own,
-// which is written like an entry point.
+// Declares a family's accessor.
 #define ACCESSOR(Table, name)                                                                                \
     extern "C" const zelto::Table* name();                                                                   \
-    LEVEL_ACCESSOR(Table, name)
+    AT_LEVEL(name)
+
+// Declares, in sources for a level, the level's own of a function that internals.inc names. It is written
+// like an entry point.
 #if !defined LEVEL
-#define LEVEL_ACCESSOR(Table, name)
+#define AT_LEVEL(name)
 #elif defined _WIN32
 // There the linker keeps every function, so the compiler has to see that nobody calls these.
-#define LEVEL_ACCESSOR(Table, name)                                                                          \
+#define AT_LEVEL(name)                                                                                       \
     namespace zelto::LEVEL {                                                                                 \
-    [[maybe_unused]] static const Table* name();                                                             \
+    [[maybe_unused]] static decltype(::name) name;                                                           \
     }
 #else
-#define LEVEL_ACCESSOR(Table, name)                                                                          \
+#define AT_LEVEL(name)                                                                                       \
     namespace zelto::LEVEL {                                                                                 \
-    const Table* name() asm(LEVEL_SYMBOL(LEVEL, name));                                                      \
+    decltype(::name) name asm(LEVEL_SYMBOL(LEVEL, name));                                                    \
     }
 #endif
 
