@@ -1,4 +1,5 @@
 #include "frame.h"
+#include "signal/kernels.h"
 
 using namespace zelto;
 
@@ -15,6 +16,13 @@ void expectAbsoluteValues(StatusCode (*function)(T*, int32_t)) {
 TEST(AbsoluteValue, ofTheSmallestIsTheLargest) {
     expectAbsoluteValues(veksAbs_16s_I);
     expectAbsoluteValues(veksAbs_32s_I);
+}
+
+TEST(AbsoluteValue, floatsLoseTheirSign) {
+    expectVector<float>({}, kernelOf(absKernels, [](const AbsKernels& all) { return all.absKernel_32f; }),
+                        [](float x) { return std::abs(x); });
+    expectVector<double>({}, kernelOf(absKernels, [](const AbsKernels& all) { return all.absKernel_64f; }),
+                         [](double x) { return std::abs(x); });
 }
 
 } // namespace

@@ -1,4 +1,5 @@
-#include "frame.h"
+#include "image/convert/kernels.h"
+#include "kernels.h"
 
 using namespace zelto;
 
@@ -70,6 +71,51 @@ TEST(Channels, checkArguments) {
                                 {vekStsNullPtrErr, anySrc, 4, nullptr, 4, none},
                                 {vekStsSizeErr, anySrc, 4, anyDst, 4, none}});
     }
+}
+
+// Pixels that a mask selects, or all, from one value or a row.
+template <class T>
+void expectRowsSet() {
+    std::vector<uint8_t> mask(5000);
+    for (size_t i = 0; i < mask.size(); ++i) {
+        mask[i] = i % 7 < 3 ? uint8_t(i) : 0;
+    }
+    static constexpr T value[] = {1, 2, 3, 4};
+    for (const uint8_t* selected :
+         {static_cast<const uint8_t*>(nullptr), static_cast<const uint8_t*>(mask.data())}) {
+        auto expect = [=](bool isCopy) {
+            return [=](Layout layout, auto function) {
+                auto call = [=](const T* src, int32_t, T* dst, int32_t, RegionSize size) {
+                    return function(isCopy ? src : value, dst, size.width, selected);
+                };
+                expectImage<T>({.layout = layout, .inPlace = false, .sizes = vectorSizes()}, call,
+                               [=](const Image<T>& src, const Image<T>& dst) {
+                                   for (int x = 0; x < src.size.width; ++x) {
+                                       for (int c = 0; c < layout.used && (!selected || selected[x]); ++c) {
+                                           dst.set(x, 0, c, isCopy ? src(x, 0, c) : value[c]);
+                                       }
+                                   }
+                               });
+            };
+        };
+        forEachLayout(copyKernels, &RowsOf<T>::set, expect(false));
+        forEachLayout(copyKernels, &RowsOf<T>::copy, expect(true));
+    }
+}
+
+TEST(Channels, setRows) {
+    expectRowsSet<uint8_t>();
+    expectRowsSet<uint16_t>();
+    expectRowsSet<int32_t>();
+}
+
+TEST(Channels, gainOrLoseAlpha) {
+    auto copy = [](auto member) {
+        return kernelOf(copyKernels, [=](const CopyKernels& kernels) { return kernels.*member; });
+    };
+    expectImage<uint8_t>({.layout = AC4, .dstLayout = C3}, copy(&CopyKernels::copy_8u_AC4C3), same);
+    expectImage<uint16_t>({.layout = AC4, .dstLayout = C3}, copy(&CopyKernels::copy_16u_AC4C3), same);
+    expectImage<uint16_t>({.layout = C3, .dstLayout = AC4}, copy(&CopyKernels::copy_16u_C3AC4), same);
 }
 
 } // namespace

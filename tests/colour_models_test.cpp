@@ -1,4 +1,5 @@
-#include "frame.h"
+#include "image/convert/kernels.h"
+#include "kernels.h"
 
 #include <cfenv>
 
@@ -27,15 +28,17 @@ T element(float value, Rounding rounding) {
     return T(std::min(whole, full<T>) + least<T>);
 }
 
-// Sets pixels to model(a, b, c, in a group of four): numbers counted from the least element.
+// Sets pixels to model(a, b, c, in a group of four, or of eight bytes each in packed pixels): numbers counted
+// from the least element.
 template <class T, class Model>
 auto eachPixel(Model model) {
     return [=](const Image<T>& src, const Image<T>& dst) {
+        const int group = src.layout == C3 && sizeof(T) == 1 ? 8 : 4;
         for (int y = 0; y < src.size.height; ++y) {
             for (int x = 0; x < src.size.width; ++x) {
                 auto channel = [&](int c) { return float(src(x, y, c)) - least<T>; };
                 const std::array<T, 3> pixel =
-                    model(channel(0), channel(1), channel(2), x < src.size.width / 4 * 4);
+                    model(channel(0), channel(1), channel(2), x < src.size.width / group * group);
                 for (int c = 0; c < 3; ++c) {
                     dst.set(x, y, c, pixel[c]);
                 }
@@ -44,7 +47,7 @@ auto eachPixel(Model model) {
     };
 }
 
-template <class T>
+template <class T, bool packed = false>
 std::array<T, 3> hlsOf(float r, float g, float b, bool inGroup) {
     const ProcessorLevel level = currentLevel();
     const float max = std::max({r, g, b}), min = std::min({r, g, b}), delta = max - min, sum = max + min,
@@ -58,10 +61,10 @@ std::array<T, 3> hlsOf(float r, float g, float b, bool inGroup) {
         h = h < 0 ? 360 + h : h;
     }
     h = isFloat<T> || level == levelMx ? h * full<T> / 360 : h * (full<T> / 360);
-    const Rounding rounding = level == levelMx                         ? halfUp
-                              : level <= levelU8                       ? down
-                              : std::is_same_v<T, int16_t> && !inGroup ? down
-                                                                       : nearest;
+    const Rounding rounding = level == levelMx                                   ? halfUp
+                              : level <= levelU8                                 ? down
+                              : (packed || std::is_same_v<T, int16_t>)&&!inGroup ? down
+                                                                                 : nearest;
     return {element<T>(h, rounding), element<T>(l, rounding), element<T>(s * full<T>, rounding)};
 }
 
@@ -237,6 +240,42 @@ TEST(ColourModels, checksArguments) {
                                            {vekStsSizeErr, anySrc, 4, anyDst, 1, {1, 0}}});
     expectErrors(vekiHLSToRGB_32f_AC4R, {{vekStsNullPtrErr, nullptr, 16, anyDst, 16, {0, 1}},
                                          {vekStsSizeErr, anySrc, 16, anyDst, 16, {0, 1}}});
+}
+
+template <class T>
+void expectPacked(const std::vector<T>& values = {}) {
+    auto kernel = [](auto member) {
+        return kernelOf(colourKernels, [=](const ColoursOf<T>& kernels) { return kernels.*member; });
+    };
+    const Given<T> given = {.layout = C3, .values = values};
+    expectImage<T>(given, kernel(&ColoursOf<T>::rgbToHls), eachPixel<T>(hlsOf<T, true>));
+    expectImage<T>(given, kernel(&ColoursOf<T>::hlsToRgb), eachPixel<T>(rgbOf<T>));
+}
+
+TEST(ColourModels, pixelsOfThreeElements) {
+    expectPacked<uint8_t>();
+    expectPacked<int16_t>();
+    expectPacked<float>(floatColours());
+}
+
+TEST(ColourModels, grayByOwnWeights) {
+    static constexpr float even[] = {0.25f, 0.25f, 0.5f};
+    for (const float* weights : {static_cast<const float*>(nullptr), even}) {
+        auto expect = [=](Layout layout, int quickGroup, auto pick) {
+            expectImage<uint8_t>(
+                {.layout = layout, .dstLayout = C1}, with(kernelOf(grayKernels, pick), weights),
+                [=](auto src, int x, int y, int) {
+                    const int r = (weights ? 1024 : 1225) * src(x, y, 0),
+                              g = (weights ? 1024 : 2404) * src(x, y, 1),
+                              b = (weights ? 2048 : 467) * src(x, y, 2);
+                    const bool exact =
+                        currentLevel() == levelMx || x >= src.size.width / quickGroup * quickGroup;
+                    return exact ? (r + g + b + 256) >> 12 : ((r >> 8) + (g >> 8) + (b >> 8) + 8) >> 4;
+                });
+        };
+        expect(C3, 4, [](const GrayKernels& kernels) { return kernels.c3; });
+        expect(AC4, 8, [](const GrayKernels& kernels) { return kernels.ac4; });
+    }
 }
 
 } // namespace

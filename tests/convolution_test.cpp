@@ -1,4 +1,5 @@
 #include "core/memory.h"
+#include "image/filter/convolution_kernels.h"
 #include "kernels.h"
 
 #include <algorithm>

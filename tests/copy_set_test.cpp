@@ -1,5 +1,6 @@
 #include "core/processor.h"
 #include "frame.h"
+#include "signal/kernels.h"
 
 using namespace zelto;
 
@@ -41,6 +42,18 @@ TEST(CopySet, checkArguments) {
                                 {vekStsNullPtrErr, anySrc, nullptr, 1},
                                 {vekStsSizeErr, anySrc, anyDst, 0}});
     expectErrors(veksSet_32s, {{vekStsNullPtrErr, 7, nullptr, 0}, {vekStsSizeErr, 7, anyDst, -1}});
+}
+
+TEST(CopySet, setsWideElements) {
+    static constexpr uint64_t low = 0x0102030405060708, high = 0xF1F2F3F4F5F6F7F8;
+    auto set64 = [](uint64_t* dst, int32_t len) { return setKernels()->set64Kernel(low, dst, len); };
+    expectVector<uint64_t>({}, set64, [](uint64_t) { return low; });
+    auto set128 = [](const uint64_t*, int32_t, uint64_t* dst, int32_t, RegionSize size) {
+        static constexpr uint64_t value[] = {low, high};
+        return setKernels()->set128Kernel(value, dst, size.width);
+    };
+    expectImage<uint64_t>({.layout = {2}, .sizes = vectorSizes()}, set128,
+                          [](auto, int, int, int c) { return c == 0 ? low : high; });
 }
 
 } // namespace

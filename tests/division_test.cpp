@@ -1,4 +1,5 @@
-#include "frame.h"
+#include "kernels.h"
+#include "signal/kernels.h"
 
 #include <cfenv>
 #include <numeric>
@@ -149,6 +150,97 @@ TEST(Division, checksItsArguments) {
     byConstant(veksDivC_8u_Sfs);
     byConstant(veksDivC_16u_Sfs);
     byConstant(veksDivC_16s_Sfs);
+}
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+TEST(Division, floats) {
+    auto quotient = [](float d, float x) {
+        return d != 0 ? x / d : x == 0 ? NAN : std::copysign(INFINITY, x);
+    };
+    forEachLevel([&] {
+        const DivisionKernels& all = *divisionKernels();
+        const float d[] = {3, 0, -0.f, 0, NAN, 0x1p126f}, x[] = {1, 1, -1, 0, 1, 0x1p126f};
+        float q[6];
+        EXPECT_EQ(all.divKernel_32f(d, x, q, 6), vekStsDivByZero);
+        for (int i = 0; i < 6; ++i) {
+            EXPECT_TRUE(sameBits(q[i], quotient(d[i], x[i]))) << i;
+        }
+        EXPECT_EQ(all.constDivKernel_32f(d, 2, q, 6), vekStsDivByZero);
+        for (int i = 0; i < 6; ++i) {
+            EXPECT_TRUE(sameBits(q[i], quotient(d[i], 2))) << i;
+        }
+        const double tens[] = {10, 0}, ones[] = {1, 1};
+        double tenths[2];
+        EXPECT_EQ(all.divKernel_64f(tens, ones, tenths, 1), vekStsNoErr);
+        EXPECT_EQ(tenths[0], 0.1);
+        EXPECT_EQ(all.divKernel_64f(tens, ones, tenths, 2), vekStsDivByZero);
+        EXPECT_TRUE(std::isnan(tenths[1]));
+    });
+}
+
+template <class T>
+void expectComplexQuotients(DivisionKernels::Function<Complex<T>> DivisionKernels::*member, T large) {
+    const Complex<T> d[] = {{3, 4}, {large, large}, {0, 0}}, x[] = {{5, 10}, {large, 0}, {1, 1}};
+    forEachLevel([&] {
+        Complex<T> q[3];
+        EXPECT_EQ((divisionKernels()->*member)(d, x, q, 3), vekStsDivByZero);
+        EXPECT_TRUE(std::isnan(q[2].re) && std::isnan(q[2].im));
+        EXPECT_EQ((divisionKernels()->*member)(d, x, q, 2), vekStsNoErr);
+        EXPECT_EQ(std::tuple(q[0].re, q[0].im, q[1].re, q[1].im),
+                  std::tuple(T(2.2), T(0.4), T(0.5), T(-0.5)));
+    });
+}
+
+TEST(Division, complexNumbers) {
+    expectComplexQuotients<float>(&DivisionKernels::divKernel_32fc, 1e30f);
+    expectComplexQuotients<double>(&DivisionKernels::divKernel_64fc, 1e200);
+
+    using Short = Complex<int16_t>;
+    constexpr int16_t least = INT16_MIN;
+    struct {
+        Short divisor, dividend;
+        int32_t scaleFactor;
+        Short quotient;
+    } cases[] = {
+        {{least, least}, {least, least}, 0, {1, 0}}, {{2, 0}, {1, 0}, 0, {0, 0}},
+        {{-1, 0}, {least, 0}, -16, {32767, 0}},      {{0, 1}, {100, 50}, 0, {50, -100}},
+        {{0, 1}, {100, 50}, 1, {25, -50}},           {{1, 0}, {100, -50}, INT32_MIN, {32767, least}},
+    };
+    forEachLevel([&] {
+        const DivisionKernels& all = *divisionKernels();
+        Short q;
+        for (const auto& c : cases) {
+            EXPECT_EQ(all.divKernel_16sc_Sfs(&c.divisor, &c.dividend, &q, 1, c.scaleFactor), vekStsNoErr);
+            EXPECT_EQ(std::tuple(q.re, q.im), std::tuple(c.quotient.re, c.quotient.im));
+            EXPECT_EQ(all.divCKernel_16sc_Sfs(&c.dividend, c.divisor, &q, 1, c.scaleFactor), vekStsNoErr);
+            EXPECT_EQ(std::tuple(q.re, q.im), std::tuple(c.quotient.re, c.quotient.im));
+        }
+        const Short zero = {}, five = {5, 0};
+        EXPECT_EQ(all.divKernel_16sc_Sfs(&zero, &five, &q, 1, 0), vekStsDivByZero);
+        EXPECT_EQ(std::tuple(q.re, q.im), std::tuple(0, 0));
+        EXPECT_EQ(all.divCKernel_16sc_Sfs(&five, zero, &q, 1, 0), vekStsDivByZeroErr);
+    });
+}
+
+TEST(Division, integersOfDifferentTypes) {
+    forEachLevel([] {
+        const DivisionKernels& all = *divisionKernels();
+        const uint16_t divisors[] = {1, 2, 7, 0};
+        uint16_t unsignedQuotients[4];
+        EXPECT_EQ(all.constDivKernel_16u(divisors, 65535, unsignedQuotients, 3), vekStsNoErr);
+        EXPECT_EQ(all.constDivKernel_16u(divisors, 65535, unsignedQuotients, 4), vekStsDivByZero);
+        EXPECT_EQ(std::vector(unsignedQuotients, unsignedQuotients + 4),
+                  (std::vector<uint16_t>{65535, 32768, 9362, 65535}));
+
+        const int16_t d[] = {2, -3, 0, 0, 0};
+        const int32_t x[] = {100000, 100, -7, 0, 9};
+        int16_t q[5];
+        EXPECT_EQ(all.divKernel_32s16s_Sfs(d, x, q, 2, 2), vekStsNoErr);
+        EXPECT_EQ(std::tuple(q[0], q[1]), std::tuple(12500, -8));
+        EXPECT_EQ(all.divKernel_32s16s_Sfs(d, x, q, 5, 0), vekStsDivByZero);
+        EXPECT_EQ(std::vector(q, q + 5), (std::vector<int16_t>{32767, -33, -32768, 0, 32767}));
+    });
 }
 
 } // namespace

@@ -1,5 +1,5 @@
-#include "core/internals.h"
 #include "frame.h"
+#include "image/filter/kernels.h"
 
 #include <xmmintrin.h>
 

@@ -1,4 +1,5 @@
 #include "frame.h"
+#include "signal/kernels.h"
 
 using namespace zelto;
 
@@ -58,6 +59,17 @@ TEST(Shifts, leftLosesBitsAndRightRoundsDown) {
     expectShifts<uint8_t>(veksLShiftC_8u, veksRShiftC_8u);
     expectShifts<uint16_t>(veksLShiftC_16u, veksRShiftC_16u);
     expectShifts<int32_t>(veksLShiftC_32s, veksRShiftC_32s);
+}
+
+TEST(Shifts, rightOfShortIntegers) {
+    for (int count : {0, 1, 15, 16, INT32_MAX}) {
+        expectVector<int16_t>(
+            {},
+            [=](const int16_t* src, int16_t* dst, int32_t len) {
+                return shiftKernels()->rShiftCKernel_16s(src, count, dst, len);
+            },
+            [=](int16_t x) { return int16_t(x >> std::min(count, 15)); });
+    }
 }
 
 } // namespace

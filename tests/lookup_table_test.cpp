@@ -1,3 +1,4 @@
+#include "image/stats/kernels.h"
 #include "kernels.h"
 
 using namespace zelto;

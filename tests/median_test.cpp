@@ -1,3 +1,4 @@
+#include "image/filter/median_kernels.h"
 #include "kernels.h"
 
 #include <algorithm>

@@ -1,7 +1,8 @@
-#include "core/processor.h"
+#include "core/processor_control.h"
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -13,7 +14,7 @@ namespace {
 struct Answers {
     const char* vendor = "GenuineKavro";
     uint32_t maxLeaf = 4;
-    CpuidRegisters leaf1 = {}, leaf2 = {};
+    CpuidRegisters leaf1 = {}, leaf2 = {}, extended1 = {};
     std::vector<CpuidRegisters> leaf4 = {};
     uint32_t savedStates = 0;
 } answers;
@@ -31,6 +32,10 @@ const Processor processor = {
         }
         if (leaf == 4) {
             return subleaf < int32_t(answers.leaf4.size()) ? answers.leaf4[subleaf] : CpuidRegisters{};
+        }
+        if (leaf < 0) {
+            const uint32_t last = answers.extended1.edx ? 0x80000001 : 0x80000000;
+            return uint32_t(leaf) == 0x80000000 ? CpuidRegisters{last, 0, 0, 0} : answers.extended1;
         }
         return leaf == 1 ? answers.leaf1 : answers.leaf2;
     },
@@ -151,6 +156,81 @@ TEST(Processor, keptAnswersAreThoseOfThisProcessor) {
         EXPECT_EQ(size, expected);
         EXPECT_EQ(probeCacheSize(), probeCacheSize(thisProcessor));
     }
+}
+
+TEST(ProcessorControl, levelOfEachType) {
+    const LevelChoice before = {ProcessorLevel(gDispatchLevel), gDispatchSubLevel};
+    const std::pair<int32_t, LevelChoice> types[] = {{-1, {levelMx, 0}}, {66, {levelM7, 0}},
+                                                     {36, {levelU8, 1}}, {67, {levelU8, 0}},
+                                                     {69, {levelY8, 0}}, {70, {levelE9, 0}}};
+    for (const auto& [code, choice] : types) {
+        EXPECT_EQ(setDispatchLevelByCpuType(code), vekStsNoErr);
+        EXPECT_EQ(std::pair(gDispatchLevel, gDispatchSubLevel),
+                  std::pair(int32_t(choice.level), choice.subLevel));
+    }
+    for (int32_t unknown : {-2, 31, 71, 97}) {
+        EXPECT_EQ(setDispatchLevelByCpuType(unknown), 21);
+        EXPECT_EQ(gDispatchLevel, levelE9);
+    }
+    gDispatchLevel = before.level;
+    gDispatchSubLevel = before.subLevel;
+}
+
+TEST(ProcessorControl, infoFollowsCpuid) {
+    answers = {.leaf1 = {0x12F3A6B9, 2 << 16, 1 << 27 | 1 << 19 | 1 << 9, 1 << 28 | 1 << 23 | 1 << 4},
+               .leaf2 = {1, 2, 3, 4},
+               .extended1 = {0, 0, 0, 1 << 29},
+               .leaf4 = {{3 << 26, 0, 0, 0}}};
+    CpuInfoRecord info;
+    info.unused = 77;
+    fillCpuInfo(processor, &info);
+    const CpuInfoRecord expected = {
+        6, 9, 11, 2, answers.leaf1.edx, 1, 4, 1, 77, 0, 0, 1, 0, 1, 1, 4, 1, 0, 0x2F, 3, 0, 0, 1};
+    EXPECT_EQ(memcmp(&info, &expected, sizeof info), 0) << testing::PrintToString(info);
+    EXPECT_TRUE(hasTsc(processor));
+    answers = {.maxLeaf = 2, .leaf1 = {0, 1 << 16, 0, 1 << 28}};
+    EXPECT_FALSE(hasTsc(processor) || hasHyperThreading(processor) || hasLongMode(processor));
+    EXPECT_EQ(coresPerPackage(processor), 1u);
+    EXPECT_TRUE(hasLongMode(thisProcessor) && hasDenormalsAreZero());
+    const uint64_t earlier = readTimeStampCounter();
+    EXPECT_LT(earlier, readTimeStampCounter());
+}
+
+TEST(ProcessorControl, numbers) {
+    const double signalling = std::bit_cast<double>(uint64_t(0x7FF) << 52 | 1);
+    for (double x : {0.0, -1.0, 1.7976931348623157e308}) {
+        EXPECT_TRUE(isFinite64(x) && !isNan64(x));
+    }
+    EXPECT_FALSE(isFinite64(-INFINITY) || isNan64(-INFINITY) || isFinite64(-NAN));
+    EXPECT_TRUE(isNan64(-NAN) && isNan64(signalling));
+}
+
+TEST(ProcessorControl, registers) {
+    const uint32_t mxcsr = _mm_getcsr();
+    _mm_setcsr(0x9F80);
+    EXPECT_EQ(resetMxcsr(), 0x9F80u);
+    EXPECT_EQ(resetMxcsr(), 0x1F80u);
+    _mm_setcsr(mxcsr);
+
+    // All exceptions masked, 64 bits, to nearest.
+    constexpr uint16_t usual = 0x37F;
+    const uint16_t control = setX87ControlMasked(usual, 0xFFFF);
+    EXPECT_EQ(setX87ControlPortable(0, 0), 0x8001Fu);
+    EXPECT_EQ(getX87Control(), usual);
+    EXPECT_EQ(setX87ControlPortable(0x10308, 0x30308), 0x9031Fu);
+    constexpr uint16_t reserved = 0x40;
+    EXPECT_EQ(getX87Control() | reserved, 0xE7F);
+    EXPECT_EQ(setX87ControlIfChanged(0x300, 0xF00) | reserved, 0xE7F);
+    EXPECT_EQ(setX87ControlIfChanged(0x300, 0xF00) | reserved, usual);
+
+    clearX87Status();
+    volatile long double one = 1, zero = 0;
+    one = one / zero;
+    EXPECT_EQ(getX87StatusPortable(), 8u);
+    EXPECT_EQ(getX87Status() & 0x3F, 4);
+    EXPECT_EQ(clearX87StatusPortable(), 8u);
+    EXPECT_EQ(getX87StatusPortable(), 0u);
+    loadX87Control(control);
 }
 
 } // namespace

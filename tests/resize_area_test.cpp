@@ -1,3 +1,4 @@
+#include "image/resize/kernels.h"
 #include "kernels.h"
 
 namespace zelto {

@@ -1,3 +1,4 @@
+#include "image/resize/kernels.h"
 #include "image/resize/lanczos3_table.h"
 #include "kernels.h"
 

@@ -1,4 +1,6 @@
+#include "image/threshold/kernels.h"
 #include "kernels.h"
+#include "signal/kernels.h"
 
 #include <sys/mman.h>
 

@@ -4,6 +4,7 @@
 #include "level/level.h"
 
 #include <immintrin.h>
+#include <limits>
 
 namespace zelto::LEVEL {
 
@@ -36,6 +37,13 @@ template <class Work>
         setMxcsrMasked(exceptionMasks | rounding, exceptionMasks | (asCaller ? 0 : roundingBits));
     Apart::run(work);
     setMxcsrMasked(callers, roundingBits | exceptionMasks | invalidOperation);
+}
+
+// The integer that a number becomes under the processor's rounding mode, within T's range.
+template <class T>
+[[gnu::always_inline]] inline T toInteger(double x) {
+    constexpr double least = std::numeric_limits<T>::min(), greatest = std::numeric_limits<T>::max();
+    return T(_mm_cvtsd_si32(_mm_set_sd(x < least ? least : x < greatest ? x : greatest)));
 }
 
 } // namespace zelto::LEVEL

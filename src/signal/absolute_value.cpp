@@ -1,4 +1,5 @@
 #include "level/checks.h"
+#include "signal/kernels.h"
 #include "simd/map.h"
 
 #include <limits>
@@ -22,6 +23,22 @@ StatusCode veksAbs_16s_I(int16_t* pSrcDst, int32_t len) {
 
 StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len) {
     return absInPlace(pSrcDst, len);
+}
+
+// Of floats: without their sign.
+template <class T>
+static StatusCode absKernel(const T* pSrc, T* pDst, int32_t len) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    using Bits = Vector<std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>;
+    map([](Vector<T> x) { return Vector<T>(Bits(x) << 1 >> 1); }, pDst, len, pSrc);
+    return vekStsNoErr;
+}
+
+const AbsKernels* absKernels() {
+    static constexpr AbsKernels kernels = {absKernel<float>, absKernel<double>};
+    return &kernels;
 }
 
 } // namespace zelto::LEVEL

@@ -1,6 +1,7 @@
 #include "signal/copy_set.h"
 
 #include "core/processor.h"
+#include "signal/kernels.h"
 #include "simd/vector.h"
 
 namespace zelto::LEVEL {
@@ -71,5 +72,21 @@ COPY(veksCopy_32s, int32_t)
 SET(veksSet_8u, uint8_t)
 SET(veksSet_16s, int16_t)
 SET(veksSet_32s, int32_t)
+
+static StatusCode set128Kernel(const uint64_t val[2], uint64_t* pDst, int32_t len) {
+    if (StatusCode error = nullError(val, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    const auto pattern = load<u64x2>(val);
+    for (int64_t i = 0; i < len; ++i) {
+        store(pDst + 2 * i, pattern);
+    }
+    return vekStsNoErr;
+}
+
+const SetKernels* setKernels() {
+    static constexpr SetKernels kernels = {set<uint64_t>, set128Kernel};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -1,4 +1,5 @@
 #include "level/checks.h"
+#include "signal/kernels.h"
 #include "simd/map.h"
 
 #include <algorithm>
@@ -28,5 +29,10 @@ SHIFT(veksLShiftC_32s, int32_t, left)
 SHIFT(veksRShiftC_8u, uint8_t, right)
 SHIFT(veksRShiftC_16u, uint16_t, right)
 SHIFT(veksRShiftC_32s, int32_t, right)
+
+const ShiftKernels* shiftKernels() {
+    static constexpr ShiftKernels kernels = {shiftC<right, int16_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

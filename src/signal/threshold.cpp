@@ -1,6 +1,6 @@
 #include "signal/threshold.h"
 #include "level/checks.h"
-#include "level/internals.h"
+#include "signal/kernels.h"
 #include "simd/map.h"
 
 #include <cmath>

@@ -1,3 +1,4 @@
+#include "image/convert/kernels.h"
 #include "image/region.h"
 #include "simd/map.h"
 
@@ -96,6 +97,60 @@ StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                    }
                });
     return vekStsNoErr;
+}
+
+// ---- Functions that no export reaches ----
+
+enum Source { onePixel, row };
+
+// Sets pixels to one value, or to those of another row: all of them or, given a mask, those whose byte in it
+// isn't 0.
+template <Source source, Layout layout, class T>
+static StatusCode setRow(const T* pSrc, T* pDst, int32_t len, const uint8_t* pMask) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    constexpr int channels = layout.channels - layout.keepsAlpha;
+    for (int64_t i = 0; i < len; ++i) {
+        if (!pMask || pMask[i]) {
+            const T* pixel = pSrc + (source == row ? layout.channels * i : 0);
+            __builtin_memcpy(pixels<layout.channels>(pDst) + i, pixel, channels * sizeof(T));
+        }
+    }
+    return vekStsNoErr;
+}
+
+template <Source source, class T>
+constexpr EveryLayout<RowSetter<T>> everyRow = {setRow<source, C1, T>, setRow<source, C3, T>,
+                                                setRow<source, C4, T>, setRow<source, AC4, T>};
+template <class T>
+constexpr RowsOf<T> rowsOf = {everyRow<onePixel, T>, everyRow<row, T>};
+
+// The first three channels.
+template <int from, int to, class T>
+static StatusCode copyColours(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    forEachRow(pixels<from>(pSrc), srcStep, pixels<to>(pDst), dstStep, roiSize.width, roiSize.height,
+               [](auto* src, auto* dst, int64_t n) {
+                   for (int64_t i = 0; i < n; ++i) {
+                       __builtin_memcpy(dst + i, src + i, 3 * sizeof(T));
+                   }
+               });
+    return vekStsNoErr;
+}
+
+const CopyKernels* copyKernels() {
+    static constexpr CopyKernels kernels = {
+        rowsOf<uint8_t>,
+        rowsOf<uint16_t>,
+        rowsOf<int32_t>,
+        copyColours<4, 3, uint8_t>,
+        copyColours<4, 3, uint16_t>,
+        copyColours<3, 4, uint16_t>,
+    };
+    return &kernels;
 }
 
 } // namespace zelto::LEVEL

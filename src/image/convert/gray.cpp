@@ -1,3 +1,4 @@
+#include "image/convert/kernels.h"
 #include "image/region.h"
 #include "simd/vector.h"
 
@@ -42,6 +43,41 @@ StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t
         storePart(dst, grayOfEight<true>(last), int(left));
     }
     return vekStsNoErr;
+}
+
+// With weights of the caller's for red, green and blue, or none.
+template <Layout layout>
+static StatusCode rgbToGray(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                            RegionSize roiSize, const float* pWeights) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    uint32_t weights[] = {1225, 2404, 467};
+    for (int c = 0; c < 3 && pWeights; ++c) {
+        weights[c] = uint32_t(int64_t(pWeights[c] * 4096.0 + 0.5));
+        weights[c] &= targetLevel == levelMx ? ~0u : 0xFFFF;
+    }
+    // The quicker sum of whole groups, as above.
+    const int quick = targetLevel == levelMx ? 0 : roiSize.width & (layout.channels == 3 ? ~3 : ~7);
+    for (int y = 0; y < roiSize.height; ++y) {
+        const uint8_t* src = rowAt(pSrc, srcStep, y);
+        uint8_t* dst = rowAt(pDst, dstStep, y);
+        for (int x = 0; x < roiSize.width; ++x, src += layout.channels) {
+            const uint32_t red = src[0] * weights[0], green = src[1] * weights[1], blue = src[2] * weights[2];
+            if (x >= quick) {
+                dst[x] = uint8_t((red + green + blue + 256) >> 12);
+                continue;
+            }
+            const uint32_t sixteenths = (red >> 8) + (green >> 8) + (blue >> 8) + 8;
+            dst[x] = sixteenths > INT16_MAX ? 0 : uint8_t(min(sixteenths >> 4, 255u));
+        }
+    }
+    return vekStsNoErr;
+}
+
+const GrayKernels* grayKernels() {
+    static constexpr GrayKernels kernels = {rgbToGray<C3>, rgbToGray<AC4>};
+    return &kernels;
 }
 
 } // namespace zelto::LEVEL

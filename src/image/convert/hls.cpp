@@ -1,3 +1,4 @@
+#include "image/convert/kernels.h"
 #include "image/region.h"
 #include "simd/vector.h"
 
@@ -130,6 +131,45 @@ static StatusCode convertPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t
     return vekStsNoErr;
 }
 
+// The same for pixels of three elements, with groups of eight where those are bytes.
+template <class T, class Convert>
+static StatusCode convertPackedPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep,
+                                      RegionSize roiSize, Convert convert) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
+        return error;
+    }
+    const int inGroups = roiSize.width & (sizeof(T) == 1 ? ~7 : ~3);
+    for (int y = 0; y < roiSize.height; ++y) {
+        const auto* src = pixels<3>(rowAt(pSrc, srcStep, y));
+        auto* dst = pixels<3>(rowAt(pDst, dstStep, y));
+        auto convertSome = [&](int x, int count, auto inGroup) {
+            T unpacked[4 * floatLanes] = {};
+            for (int i = 0; i < count; ++i) {
+                __builtin_memcpy(unpacked + 4 * i, src + x + i, 3 * sizeof(T));
+            }
+            convert(unpacked, unpacked, inGroup);
+            for (int i = 0; i < count; ++i) {
+                __builtin_memcpy(dst + x + i, unpacked + 4 * i, 3 * sizeof(T));
+            }
+        };
+        int x = 0;
+        for (; x < inGroups; x += 4) {
+            convertSome(x, 4, std::true_type());
+        }
+        for (; x < roiSize.width; ++x) {
+            convertSome(x, 1, std::false_type());
+        }
+    }
+    return vekStsNoErr;
+}
+
+template <Layout layout, class T, class Convert>
+static StatusCode convertPixelsOf(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep,
+                                  RegionSize roiSize, Convert convert) {
+    return layout.channels == 3 ? convertPackedPixels(pSrc, srcStep, pDst, dstStep, roiSize, convert)
+                                : convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, convert);
+}
+
 // ---- Colours ----
 
 // The levels agree about a colour except for its last bit: each has its own rounding and order of operations,
@@ -154,15 +194,17 @@ template <class T>
     return {isColoured ? hue : 0, sum * 0.5f, isColoured ? saturation : 0};
 }
 
-template <class T>
-static StatusCode rgbToHls(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize) {
-    return convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
-        constexpr Rounding rounding = targetLevel == levelMx                   ? halfUp
-                                      : targetLevel <= levelU8                 ? down
-                                      : std::is_same_v<T, int16_t> && !inGroup ? down
-                                                                               : callersMode;
-        storePixels<rounding>(dst, hlsOf<T>(loadPixels(src)));
-    });
+template <Layout layout, class T>
+static StatusCode rgbToHls(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
+    return convertPixelsOf<layout>(
+        pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
+            constexpr bool lastOnesDown = layout.channels == 3 || std::is_same_v<T, int16_t>;
+            constexpr Rounding rounding = targetLevel == levelMx     ? halfUp
+                                          : targetLevel <= levelU8   ? down
+                                          : lastOnesDown && !inGroup ? down
+                                                                     : callersMode;
+            storePixels<rounding>(dst, hlsOf<T>(loadPixels(src)));
+        });
 }
 
 enum Arithmetic {
@@ -225,19 +267,28 @@ constexpr RgbRule rgbRule(bool inGroup) {
     return rounds ? RgbRule{slopeFirst, callersMode} : RgbRule{dividing, nearlyHalfUp};
 }
 
-template <class T>
-static StatusCode hlsToRgb(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize) {
-    return convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
-        constexpr RgbRule rule = rgbRule<T>(inGroup);
-        storePixels<rule.rounding>(dst, rgbOf<T, rule.arithmetic>(loadPixels(src)));
-    });
+template <Layout layout, class T>
+static StatusCode hlsToRgb(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
+    return convertPixelsOf<layout>(
+        pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
+            constexpr RgbRule rule = rgbRule<T>(inGroup);
+            storePixels<rule.rounding>(dst, rgbOf<T, rule.arithmetic>(loadPixels(src)));
+        });
 }
 
-IMAGE_EXPORT(vekiRGBToHLS_8u_AC4R, uint8_t, uint8_t, rgbToHls)
-IMAGE_EXPORT(vekiRGBToHLS_16s_AC4R, int16_t, int16_t, rgbToHls)
-IMAGE_EXPORT(vekiRGBToHLS_32f_AC4R, float, float, rgbToHls)
-IMAGE_EXPORT(vekiHLSToRGB_8u_AC4R, uint8_t, uint8_t, hlsToRgb)
-IMAGE_EXPORT(vekiHLSToRGB_16s_AC4R, int16_t, int16_t, hlsToRgb)
-IMAGE_EXPORT(vekiHLSToRGB_32f_AC4R, float, float, hlsToRgb)
+IMAGE_EXPORT(vekiRGBToHLS_8u_AC4R, uint8_t, uint8_t, rgbToHls<AC4>)
+IMAGE_EXPORT(vekiRGBToHLS_16s_AC4R, int16_t, int16_t, rgbToHls<AC4>)
+IMAGE_EXPORT(vekiRGBToHLS_32f_AC4R, float, float, rgbToHls<AC4>)
+IMAGE_EXPORT(vekiHLSToRGB_8u_AC4R, uint8_t, uint8_t, hlsToRgb<AC4>)
+IMAGE_EXPORT(vekiHLSToRGB_16s_AC4R, int16_t, int16_t, hlsToRgb<AC4>)
+IMAGE_EXPORT(vekiHLSToRGB_32f_AC4R, float, float, hlsToRgb<AC4>)
+
+template <class T>
+constexpr ColoursOf<T> coloursOf = {rgbToHls<C3, T>, hlsToRgb<C3, T>};
+
+const ColourKernels* colourKernels() {
+    static constexpr ColourKernels kernels = {coloursOf<uint8_t>, coloursOf<int16_t>, coloursOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -1,5 +1,6 @@
 #include "image/convert/rows.h"
 
+#include "image/convert/kernels.h"
 #include "image/region.h"
 #include "level/rounding.h"
 #include "simd/map.h"
@@ -122,7 +123,21 @@ template <class T, bool halfAway,
     }
 }
 
-template <int channels, class D>
+// The destination's alpha stays in a layout that keeps it.
+template <Layout layout, bool halfAway, class D>
+static void roundRow(const float* src, D* dst, int64_t n) {
+    using V = Vector<D>;
+    if constexpr (layout.keepsAlpha) {
+        auto pixels = [](const float* from, const D* old) {
+            return keepAlpha(roundedVector<D, halfAway, targetLevel == levelMx>(from), load<V>(old));
+        };
+        mapFrom<V>(pixels, dst, n, src, dst);
+    } else {
+        mapFrom<V>(roundedVector<D, halfAway>, dst, n, src);
+    }
+}
+
+template <Layout layout, class D>
 static StatusCode convert(const float* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,
                           RoundingMode roundMode) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
@@ -130,23 +145,14 @@ static StatusCode convert(const float* pSrc, int32_t srcStep, D* pDst, int32_t d
     }
     const bool halfAway = roundMode != roundTowardZero && roundMode != roundNearestEven;
     withRounding(roundMode, [&] {
-        forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(channels) * roiSize.width, roiSize.height,
-                   [&](const float* src, D* dst, int64_t n) {
-                       if (halfAway) {
-                           mapFrom<Vector<D>>(roundedVector<D, true>, dst, n, src);
-                       } else {
-                           mapFrom<Vector<D>>(roundedVector<D, false>, dst, n, src);
-                       }
-                   });
+        forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
+                   halfAway ? roundRow<layout, true, D> : roundRow<layout, false, D>);
     });
     return vekStsNoErr;
 }
 
 void convertRow_32f16s_AC4(const float* src, int16_t* dst, int64_t count) {
-    auto pixels = [](const float* from, const int16_t* old) {
-        return keepAlpha(roundedVector<int16_t, false>(from), load<i16x8>(old));
-    };
-    mapFrom<i16x8>(pixels, dst, count, src, dst);
+    roundRow<AC4, false>(src, dst, count);
 }
 
 void convertSfsEntry_32f16u(const float* src, uint16_t* dst, int64_t len) {
@@ -154,14 +160,59 @@ void convertSfsEntry_32f16u(const float* src, uint16_t* dst, int64_t len) {
                  [&] { mapFrom<u16x8>(roundedVector<uint16_t, false, true>, dst, len, src); });
 }
 
-#define FROM_FLOATS(name, D, channels)                                                                       \
+#define FROM_FLOATS(name, D, layout)                                                                         \
     StatusCode name(const float* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,        \
                     RoundingMode roundMode) {                                                                \
-        return convert<channels>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);                          \
+        return convert<layout>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);                            \
     }
-FROM_FLOATS(vekiConvert_32f8u_C1R, uint8_t, 1)
-FROM_FLOATS(vekiConvert_32f8u_C4R, uint8_t, 4)
-FROM_FLOATS(vekiConvert_32f16s_C4R, int16_t, 4)
-FROM_FLOATS(vekiConvert_32f16u_C1R, uint16_t, 1)
+FROM_FLOATS(vekiConvert_32f8u_C1R, uint8_t, C1)
+FROM_FLOATS(vekiConvert_32f8u_C4R, uint8_t, C4)
+FROM_FLOATS(vekiConvert_32f16s_C4R, int16_t, C4)
+FROM_FLOATS(vekiConvert_32f16u_C1R, uint16_t, C1)
+
+// ---- Functions that no export reaches ---------------------------------------------------------------------
+
+template <Layout layout, class S, class D>
+static StatusCode convertEach(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
+               [](const S* src, D* dst, int64_t n) {
+                   for (int64_t i = 0; i < n; ++i) {
+                       if (layout.keepsAlpha && i % 4 == 3) {
+                           continue;
+                       }
+                       S x = elements(src)[i];
+                       if constexpr (sizeof(D) < sizeof(S)) {
+                           using Limits = std::numeric_limits<D>;
+                           x = max(S(Limits::min()), min(x, S(Limits::max())));
+                       }
+                       elements(dst)[i] = D(x);
+                   }
+               });
+    return vekStsNoErr;
+}
+
+template <class S, class D>
+constexpr ConversionsOf<S, D> conversionsOf = {
+    {convertEach<C1, S, D>, convertEach<C3, S, D>, convertEach<C4, S, D>, convertEach<AC4, S, D>}};
+
+template <class D>
+constexpr RoundingsOf<D> roundingsOf = {{convert<C1, D>, convert<C3, D>, convert<C4, D>, convert<AC4, D>}};
+
+const ConvertKernels* convertKernels() {
+    static constexpr ConvertKernels kernels = {conversionsOf<int32_t, int8_t>,
+                                               conversionsOf<int32_t, uint8_t>,
+                                               conversionsOf<int8_t, int32_t>,
+                                               conversionsOf<uint8_t, int32_t>,
+                                               conversionsOf<int8_t, float>,
+                                               conversionsOf<uint16_t, float>,
+                                               roundingsOf<int8_t>,
+                                               roundingsOf<uint8_t>,
+                                               roundingsOf<int16_t>,
+                                               roundingsOf<uint16_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

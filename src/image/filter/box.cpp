@@ -1,6 +1,6 @@
 #include "core/memory.h"
+#include "image/filter/kernels.h"
 #include "image/filter/width_limits.h"
-#include "level/internals.h"
 #include "simd/map.h"
 
 #include <algorithm>

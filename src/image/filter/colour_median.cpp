@@ -1,5 +1,5 @@
+#include "image/filter/median_kernels.h"
 #include "image/region.h"
-#include "level/internals.h"
 #include "simd/map.h"
 
 #include <utility>

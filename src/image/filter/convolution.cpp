@@ -1,6 +1,6 @@
 // Filters with a kernel of the caller's.
+#include "image/filter/convolution_kernels.h"
 #include "image/filter/window_sums.h"
-#include "level/internals.h"
 #include "level/rounding.h"
 
 namespace zelto::LEVEL {

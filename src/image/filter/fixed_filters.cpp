@@ -2,7 +2,7 @@
 // fastest: first down the columns, then along the rows.
 #include "image/filter/fixed_filters.h"
 
-#include "level/internals.h"
+#include "image/filter/kernels.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {

@@ -3,7 +3,7 @@
 // Brackets that look idle aren't.
 #include "core/memory.h"
 #include "image/filter/fixed_filters.h"
-#include "level/internals.h"
+#include "image/filter/kernels.h"
 
 #include <cstring>
 

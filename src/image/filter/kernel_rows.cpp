@@ -1,6 +1,6 @@
 // What single rows of a source give to sums that lie in memory.
+#include "image/filter/convolution_kernels.h"
 #include "image/filter/window_sums.h"
-#include "level/internals.h"
 
 namespace zelto::LEVEL {
 

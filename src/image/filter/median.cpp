@@ -1,9 +1,9 @@
 #include "core/memory.h"
 #include "image/filter/median_histogram.h"
+#include "image/filter/median_kernels.h"
 #include "image/filter/median_network.h"
 #include "image/filter/median_tile.h"
 #include "image/kept_rows.h"
-#include "level/internals.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {

@@ -1,7 +1,7 @@
 #include "core/memory.h"
+#include "image/filter/kernels.h"
 #include "image/kept_rows.h"
 #include "image/region.h"
-#include "level/internals.h"
 #include "simd/map.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 // part.
 #include "image/resize/boxes.h"
 #include "image/resize/halves.h"
-#include "level/internals.h"
+#include "image/resize/kernels.h"
 #include "simd/element.h"
 
 #include <algorithm>

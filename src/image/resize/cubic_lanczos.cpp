@@ -1,6 +1,6 @@
 // Cubic and Lanczos: 4 or 6 taps either way, in single precision.
+#include "image/resize/kernels.h"
 #include "image/resize/tap_zones.h"
-#include "level/internals.h"
 
 namespace zelto::LEVEL {
 

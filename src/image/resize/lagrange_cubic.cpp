@@ -1,8 +1,8 @@
 // The cubic through four pixels by its differences: from a fraction for each column and row instead of
 // weights. The caller sees to it that all four lie in the source.
+#include "image/resize/kernels.h"
 #include "image/resize/resize.h"
 #include "image/resize/ring.h"
-#include "level/internals.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 // Lanczos for a whole rectangle of the destination whose source has pixels around it, or some.
+#include "image/resize/kernels.h"
 #include "image/resize/tap_zones.h"
-#include "level/internals.h"
 
 namespace zelto::LEVEL {
 

@@ -1,7 +1,7 @@
 // Linear interpolation. Source rows are filtered along x, kept, and blended in pairs.
 #include "image/resize/halves.h"
+#include "image/resize/kernels.h"
 #include "image/resize/ring.h"
-#include "level/internals.h"
 
 #include <algorithm>
 

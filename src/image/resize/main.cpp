@@ -1,6 +1,6 @@
 // Resizing images of every type and layout: the kernels in one table, and the call that picks one.
+#include "image/resize/kernels.h"
 #include "image/resize/resize.h"
-#include "level/internals.h"
 
 namespace zelto::LEVEL {
 

@@ -1,6 +1,6 @@
 // Nearest neighbour: a pixel becomes the source pixel that its centre falls on.
+#include "image/resize/kernels.h"
 #include "image/resize/resize.h"
-#include "level/internals.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "core/memory.h"
 #include "image/region.h"
+#include "image/stats/kernels.h"
 #include "image/stats/levels.h"
-#include "level/internals.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {

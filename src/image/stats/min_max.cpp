@@ -1,5 +1,5 @@
 #include "image/region.h"
-#include "level/internals.h"
+#include "image/stats/kernels.h"
 #include "simd/vector.h"
 
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "signal/threshold.h"
 #include "image/region.h"
-#include "level/internals.h"
+#include "image/threshold/kernels.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "core/internals.h"
+
+namespace zelto {
+
+// The rules of thresholds for vectors.
+template <class T>
+struct VecThresholdsOf {
+    VectorFunction<T, T> lt, gt, absLT, absGT; // a level, which replaces what is beyond
+    VectorFunction<T, T, T> ltVal, gtVal;      // level, value
+    VectorFunction<T, T, T, T, T> ltValGTVal;  // lower level, value, upper ones
+};
+// For vectors of complex elements, by their magnitudes.
+template <class T>
+struct ComplexThresholdsOf {
+    VectorFunction<T, T> lt, gt;
+    VectorFunction<T, T, Complex<T>> ltVal, gtVal;
+};
+struct VecThresholdKernels : VecThresholdsOf<int16_t>,
+                             VecThresholdsOf<int32_t>,
+                             VecThresholdsOf<float>,
+                             VecThresholdsOf<double>,
+                             ComplexThresholdsOf<int16_t>,
+                             ComplexThresholdsOf<float>,
+                             ComplexThresholdsOf<double> {};
+
+struct SetKernels {
+    StatusCode (*set64Kernel)(uint64_t val, uint64_t* pDst, int32_t len);
+    StatusCode (*set128Kernel)(const uint64_t val[2], uint64_t* pDst, int32_t len); // pairs
+};
+struct ShiftKernels {
+    StatusCode (*rShiftCKernel_16s)(const int16_t* pSrc, int32_t val, int16_t* pDst, int32_t len);
+};
+struct AbsKernels {
+    VectorFunction<float> absKernel_32f;
+    VectorFunction<double> absKernel_64f;
+};
+
+// pSrc1 has the divisors. With zeros among them the status is vekStsDivByZero.
+struct DivisionKernels {
+    template <class T, class... Parameters>
+    using Function = StatusCode (*)(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, Parameters...);
+
+    Function<float> divKernel_32f;
+    Function<double> divKernel_64f;
+    Function<Complex<float>> divKernel_32fc;
+    Function<Complex<double>> divKernel_64fc;
+    StatusCode (*constDivKernel_32f)(const float* pSrc, float value, float* pDst,
+                                     int32_t len); // value / pSrc
+    Function<Complex<int16_t>, int32_t> divKernel_16sc_Sfs;
+    StatusCode (*divCKernel_16sc_Sfs)(const Complex<int16_t>* pSrc, Complex<int16_t> value,
+                                      Complex<int16_t>* pDst, int32_t len, int32_t scaleFactor);
+    StatusCode (*constDivKernel_16u)(const uint16_t* pSrc, uint16_t value, uint16_t* pDst, int32_t len);
+    StatusCode (*divKernel_32s16s_Sfs)(const int16_t* pSrc1, const int32_t* pSrc2, int16_t* pDst, int32_t len,
+                                       int32_t scaleFactor);
+};
+
+} // namespace zelto
+
+ACCESSOR(AbsKernels, absKernels)
+ACCESSOR(DivisionKernels, divisionKernels)
+ACCESSOR(SetKernels, setKernels)
+ACCESSOR(ShiftKernels, shiftKernels)
+ACCESSOR(VecThresholdKernels, vecThresholdKernels)
