@@ -82,10 +82,11 @@ static void convolve(Complex<V>* z, const CosineTables& tables) {
 // Transforms `count` columns, two vectors at a time: the real and the imaginary parts of points. z has room
 // for twice tables.points of each pair.
 template <Layout layout, class V>
-static void transformColumns(const Region<float>& region, const CosineTables& tables, Complex<V>* z) {
+[[gnu::flatten]] static void transformColumns(const Region<float>& region, const CosineTables& tables,
+                                              Complex<V>* z) {
     constexpr int lanes = lanesOf<V>;
     const int64_t length = tables.length, stride = 2 * tables.points;
-    auto eachPair = [&](auto body) __attribute__((always_inline)) {
+    auto eachPair = [&](auto body) {
         int64_t x = 0;
         Complex<V>* points = z;
         for (; x <= region.width - 2 * lanes; x += 2 * lanes, points += stride) {
@@ -101,7 +102,7 @@ static void transformColumns(const Region<float>& region, const CosineTables& ta
         // rotation.
         const int64_t j = tables.isConvolution() ? i : tables.order[i];
         const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
-        eachPair([&](Complex<V> * points, int64_t x, auto low, auto high) __attribute__((always_inline)) {
+        eachPair([&](Complex<V>* points, int64_t x, auto low, auto high) {
             points[i] = {low.load(from + x), high.load(from + x + lanes)};
         });
     }
@@ -115,19 +116,18 @@ static void transformColumns(const Region<float>& region, const CosineTables& ta
     for (int64_t k = 0; k <= length / 2; ++k) {
         const int64_t mirrored = k ? length - k : 0;
         const Complex<float> by = tables.rotations[k];
-        eachPair([&](const Complex<V>* points, int64_t x, auto low, auto high)
-                     __attribute__((always_inline)) {
-                         auto put = [&](int64_t y, Complex<V> values) __attribute__((always_inline)) {
-                             float* to = region.dstRow(y) + x;
-                             storePixels<layout>(to, V(values.re), low);
-                             storePixels<layout>(to + lanes, V(values.im), high);
-                         };
-                         // Twice the parts of the columns' own transforms.
-                         const Complex<V> a = points[k], b = points[mirrored];
-                         const Complex<V> re = a + b, im = {a.im - b.im, b.re - a.re};
-                         put(mirrored, re * by.im - im * by.re);
-                         put(k, re * by.re + im * by.im);
-                     });
+        eachPair([&](const Complex<V>* points, int64_t x, auto low, auto high) {
+            auto put = [&](int64_t y, Complex<V> values) {
+                float* to = region.dstRow(y) + x;
+                storePixels<layout>(to, V(values.re), low);
+                storePixels<layout>(to + lanes, V(values.im), high);
+            };
+            // Twice the parts of the columns' own transforms.
+            const Complex<V> a = points[k], b = points[mirrored];
+            const Complex<V> re = a + b, im = {a.im - b.im, b.re - a.re};
+            put(mirrored, re * by.im - im * by.re);
+            put(k, re * by.re + im * by.im);
+        });
     }
 }
 

@@ -46,12 +46,11 @@ template <int channels, class V>
 }
 
 template <bool inverse, Layout layout, class V>
-static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
+[[gnu::flatten]] static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
     auto* z = reinterpret_cast<Complex<V>*>(work);
-    forEachRows<V, layout>(
-        region, [&](auto load, auto store) __attribute__((always_inline)) {
-            transformReal<inverse>(z, fft.width, fft.scale[inverse], fft.tables, load, store);
-        });
+    forEachRows<V, layout>(region, [&](auto load, auto store) {
+        transformReal<inverse>(z, fft.width, fft.scale[inverse], fft.tables, load, store);
+    });
 }
 
 // The columns that belong to real signals, `distance` elements apart. Those of one channel go side by side.
@@ -85,19 +84,20 @@ static void transformRealColumns(const Region<float>& region, const ImageFft& ff
 
 // All other columns, `vectors` pairs of vectors at a time.
 template <bool inverse, Layout layout>
-static void transformColumns(const Region<float>& region, const ImageFft& fft, int64_t vectors, char* work) {
+[[gnu::flatten]] static void transformColumns(const Region<float>& region, const ImageFft& fft,
+                                              int64_t vectors, char* work) {
     using V = FloatVector;
     constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
     auto* z = reinterpret_cast<Complex<V>*>(work);
     auto swap = [](Complex<V> point) { return inverse ? swapped(point) : point; };
-    auto strip = [&](int64_t x, int pairs, auto low, auto high) __attribute__((always_inline)) {
+    auto strip = [&](int64_t x, int pairs, auto low, auto high) {
         transform(
             z, pairs, fft.height, fft.tables.factors,
-            [&](int i, int64_t y) __attribute__((always_inline)) {
+            [&](int i, int64_t y) {
                 const float* from = region.srcRow(y) + x + i * pair;
                 return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
             },
-            [&](int i, int64_t y, Complex<V> point) __attribute__((always_inline)) {
+            [&](int i, int64_t y, Complex<V> point) {
                 float* to = region.dstRow(y) + x + i * pair;
                 const Interleaved<V> values = joined<channels, V>(swap(point));
                 storePixels<layout>(to, values.low, low);

@@ -72,7 +72,7 @@ template <bool inverse, class V, class Load, class Store>
     // k make the same two values of the spectrum.
     const int64_t points = length / 2, stride = tables.length / length;
     const float factor = inverse ? scale : scale / 2;
-    auto combine = [&](int64_t k, Complex<V> & a, Complex<V> & b) __attribute__((always_inline)) {
+    auto combine = [&](int64_t k, Complex<V>& a, Complex<V>& b) {
         const Complex<float> turn = tables.turns[k * stride];
         combineMirrored(a, b, {turn.re * factor, turn.im * (inverse ? -factor : factor)}, factor);
     };
