@@ -553,6 +553,35 @@ VEK_API StatusCode vekiFilterBox_16s_AC4R(const int16_t* pSrc, int32_t srcStep, 
 VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                          RegionSize roiSize, RegionSize maskSize, RegionPoint anchor);
 
+/* ---- Images: median filters ---------------------------------------------------------------------------- */
+
+/* Each pixel becomes the median of the maskSize.width x maskSize.height source pixels under a mask, whose
+ * cell `anchor`, counted from its top left one, lies over the pixel. Both sides of the mask must be odd. The
+ * source must have all of these pixels, as for the box filter, and the destination must not overlap it,
+ * unless the mask is a single pixel.
+ *
+ * After the errors of all functions on images: vekStsMaskSizeErr for an even side or one below 1,
+ * vekStsAnchorErr for an anchor outside the mask, vekStsMemAllocErr. */
+VEK_API StatusCode vekiFilterMedian_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                           int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                           RegionPoint anchor);
+VEK_API StatusCode vekiFilterMedian_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                            RegionPoint anchor);
+VEK_API StatusCode vekiFilterMedian_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                            int32_t dstStep, RegionSize roiSize, RegionSize maskSize,
+                                            RegionPoint anchor);
+
+/* Each pixel becomes that one of the 3 x 3 (mask 33) or 5 x 5 (mask 55) source pixels around it whose colour
+ * is closest to all the others: the sum of its distances, |R - R'| + |G - G'| + |B - B'|, is the least. Of
+ * equals the first from the top left is taken. So no colour appears that the source doesn't have. The source
+ * must have a border of one or two pixels around the region; the destination must not overlap it and keeps
+ * its fourth channel. After the errors of all functions on images, vekStsMaskSizeErr for any other mask. */
+VEK_API StatusCode vekiFilterMedianColor_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
+                                                 int32_t dstStep, RegionSize roiSize, int32_t mask);
+VEK_API StatusCode vekiFilterMedianColor_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst,
+                                                  int32_t dstStep, RegionSize roiSize, int32_t mask);
+
 /* ---- Images: dilation and erosion ---------------------------------------------------------------------- */
 
 /* Each pixel becomes the largest (dilation) or smallest (erosion) of the 3 x 3 source pixels around it, with

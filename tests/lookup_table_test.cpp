@@ -1,4 +1,4 @@
-#include "frame.h"
+#include "kernels.h"
 
 using namespace zelto;
 
@@ -157,6 +157,28 @@ TEST(LookupTable, needsMemoryForLargeTables) {
     expectErrors(vekiLUT_Linear_16u_C1R,
                  {{vekStsMemAllocErr, anySrc, 2, anyDst, 2, {1, 1}, values, levels, 2}});
     expectErrors(vekiLUT_16u_C1R, {{vekStsMemAllocErr, anySrc, 2, anyDst, 2, {6401, 1}, values, levels, 2}});
+}
+
+// Each channel has a table, from a pixel's least value on.
+template <class T>
+void expectOwnTables() {
+    using Entry = std::make_unsigned_t<T>;
+    constexpr int size = 1 << 8 * sizeof(T);
+    std::vector<Entry> tables(4 * size);
+    for (size_t i = 0; i < tables.size(); ++i) {
+        tables[i] = Entry(i * 40503 >> 3);
+    }
+    forEachLayout(lutObject, &LookUpsOf<T>::lut, [&](Layout layout, auto function) {
+        expectImage<T>({.layout = layout}, with(function, tables.data()), [&](auto src, int x, int y, int c) {
+            return T(tables[c * size + src(x, y, c) - std::numeric_limits<T>::min()]);
+        });
+    });
+}
+
+TEST(LookupTable, tablesOfTheCallers) {
+    expectOwnTables<uint8_t>();
+    expectOwnTables<int16_t>();
+    expectOwnTables<uint16_t>();
 }
 
 } // namespace

@@ -1,4 +1,4 @@
-#include "frame.h"
+#include "kernels.h"
 
 using namespace zelto;
 
@@ -81,10 +81,10 @@ TEST(Histogram, checksArguments) {
 
 // ---- Minimum and maximum ----------------------------------------------------------------------------------
 
-template <int channels>
 void expectExtremes(Given<uint8_t> given, auto function) {
+    const int channels = given.layout.used;
     forEachImage<uint8_t>(given, [&](auto src) {
-        std::array<uint8_t, 4> lowest = {255, 255, 255, 77}, highest = {0, 0, 0, 77}, gotMin, gotMax;
+        std::array<uint8_t, 4> lowest = {255, 255, 255, 255}, highest = {}, gotMin, gotMax;
         gotMin.fill(77);
         gotMax.fill(77);
         for (int y = 0; y < src.size.height; ++y) {
@@ -110,8 +110,8 @@ TEST(MinMax, findsThem) {
         grey[i] = uint8_t(1 + i * 89 % 254);
     }
     for (const auto& values : {std::vector<uint8_t>(), grey}) {
-        expectExtremes<1>({.values = values}, vekiMinMax_8u_C1R);
-        expectExtremes<3>({.layout = AC4, .values = values}, vekiMinMax_8u_AC4R);
+        expectExtremes({.values = values}, vekiMinMax_8u_C1R);
+        expectExtremes({.layout = AC4, .values = values}, vekiMinMax_8u_AC4R);
     }
 }
 
@@ -127,6 +127,42 @@ TEST(MinMax, followsAnyStep) {
     });
     expectErrors(vekiMinMax_8u_AC4R, {{vekStsNullPtrErr, anySrc, 0, {1, 0}, anyDst, nullptr},
                                       {vekStsSizeErr, anySrc, 0, {1, 0}, anyDst, anyDst}});
+}
+
+TEST(MinMax, everyLayout) {
+    auto expectIn = [](Layout layout, auto pick) {
+        expectExtremes({.layout = layout},
+                       kernelOf(minMaxObject, [=](const MinMaxObject& all) { return pick(all.minMax); }));
+        auto oneByOne = [=](auto src, int32_t step, RegionSize size, uint8_t* least, uint8_t* greatest) {
+            const MinMaxObject& all = *minMaxObject();
+            return pick(all.min)(src, step, size, least) ?: pick(all.max)(src, step, size, greatest);
+        };
+        expectExtremes({.layout = layout}, oneByOne);
+    };
+    expectIn(C1, [](auto& functions) { return functions.c1; });
+    expectIn(C3, [](auto& functions) { return functions.c3; });
+    expectIn(C4, [](auto& functions) { return functions.c4; });
+    expectIn(AC4, [](auto& functions) { return functions.ac4; });
+}
+
+TEST(MinMax, findsWhereTheyAreFirst) {
+    const uint8_t rows[][5] = {{5, 7, 9, 9, 0}, {7, 3, 3, 9, 255}, {3, 5, 5, 5, 0}};
+    forEachLevel([&] {
+        const MinMaxObject& all = *minMaxObject();
+        uint8_t value;
+        int32_t x, y;
+        EXPECT_EQ(all.minIndex(rows[0], 5, {4, 3}, &value, &x, &y), 0);
+        EXPECT_EQ(std::tuple(value, x, y), std::tuple(3, 1, 1));
+        EXPECT_EQ(all.maxIndex(rows[0], 5, {4, 3}, &value, &x, &y), 0);
+        EXPECT_EQ(std::tuple(value, x, y), std::tuple(9, 2, 0));
+        uint32_t index;
+        EXPECT_EQ(all.findValue.c3(rows[0], 5, 9, &index), 0);
+        EXPECT_EQ(index, 1u);
+        EXPECT_EQ(all.findValue.c4(rows[0], 3, 9, &index), 0);
+        EXPECT_EQ(index, 2u);
+        EXPECT_EQ(all.findValue.c1(rows[0], 4, 3, &index), 0);
+        EXPECT_EQ(index, 4u); // there is none
+    });
 }
 
 // ---- Moments ----------------------------------------------------------------------------------------------

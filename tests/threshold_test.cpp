@@ -1,5 +1,4 @@
-#include "core/internals.h"
-#include "frame.h"
+#include "kernels.h"
 
 #include <sys/mman.h>
 
@@ -43,27 +42,15 @@ TEST(Threshold, treatsChannelsByThemselvesAndKeepsAlpha) {
 // Each layout and type has these rules, with numbers for each channel.
 template <class T, class... Numbers>
 void expectInEveryLayout(Layouts<T, Numbers...> ThresholdsOf<T>::*rule, auto model, Numbers... numbers) {
-    struct {
-        Layout layout;
-        ImageFunction<T, T, Numbers...> Layouts<T, Numbers...>::*function;
-        OddSteps oddSteps = OddSteps::followed;
-    } cases[] = {
-        {C1, &Layouts<T, Numbers...>::c1, OddSteps::roundedDownAtMx},
-        {C3, &Layouts<T, Numbers...>::c3},
-        {C4, &Layouts<T, Numbers...>::c4},
-        {AC4, &Layouts<T, Numbers...>::ac4, sizeof(T) == 1 ? OddSteps::untried : OddSteps::followed},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::PrintToString(c.layout.channels) + " channels");
-        expectImage<T>(
-            {.layout = c.layout, .oddSteps = c.oddSteps, .values = finiteValues<T>()},
-            with(kernelOf(thresholdKernels,
-                          [&](const ThresholdsOf<T>& kernels) { return kernels.*rule.*c.function; }),
-                 numbers...),
-            [&](auto src, int x, int y, int channel) {
-                return model(src(x, y, channel), numbers[channel]...);
-            });
-    }
+    forEachLayout(thresholdKernels, rule, [&](Layout layout, auto function) {
+        const OddSteps oddSteps = layout == C1                      ? OddSteps::roundedDownAtMx
+                                  : layout == AC4 && sizeof(T) == 1 ? OddSteps::untried
+                                                                    : OddSteps::followed;
+        expectImage<T>({.layout = layout, .oddSteps = oddSteps, .values = finiteValues<T>()},
+                       with(function, numbers...), [&](auto src, int x, int y, int channel) {
+                           return model(src(x, y, channel), numbers[channel]...);
+                       });
+    });
 }
 
 template <class T>
@@ -187,6 +174,73 @@ TEST(VectorThreshold, clamps) {
     expectErrors(veksThreshold_32f_I, {{vekStsNullPtrErr, nullptr, 0, 1.f, 7},
                                        {vekStsSizeErr, anyDst, 0, 1.f, 7},
                                        {vekStsBadArgErr, anyDst, 1, 1.f, 3}});
+}
+
+template <class T>
+void expectVectorRules() {
+    static constexpr T low = -100, high = 100, value = 7, other = 9;
+    const Given<T> given = {.values = finiteValues<T>()};
+    auto kernel = [](auto rule) {
+        return kernelOf(vecThresholdKernels, [=](const VecThresholdsOf<T>& rules) { return rules.*rule; });
+    };
+    using Rules = VecThresholdsOf<T>;
+    expectVector<T>(given, with(kernel(&Rules::lt), high), [](T x) { return std::max(x, high); });
+    expectVector<T>(given, with(kernel(&Rules::gt), low), [](T x) { return std::min(x, low); });
+    expectVector<T>(given, with(kernel(&Rules::ltVal), low, value), [](T x) { return x < low ? value : x; });
+    expectVector<T>(given, with(kernel(&Rules::gtVal), high, value),
+                    [](T x) { return x > high ? value : x; });
+    expectVector<T>(given, with(kernel(&Rules::ltValGTVal), low, value, high, other), [](T x) {
+        return x < low ? value : x > high ? other : x;
+    });
+    expectVector<T>(given, with(kernel(&Rules::absGT), high), [](T x) { return std::clamp(x, low, high); });
+    expectVector<T>(given, with(kernel(&Rules::absLT), high),
+                    [](T x) { return std::signbit(double(x)) ? std::min(x, low) : std::max(x, high); });
+}
+
+TEST(VectorThreshold, everyRuleAndType) {
+    expectVectorRules<int16_t>();
+    expectVectorRules<int32_t>();
+    expectVectorRules<float>();
+    expectVectorRules<double>();
+}
+
+template <class T>
+void expectMagnitudes(std::vector<Complex<T>> src, std::initializer_list<Complex<T>> expected, auto rule,
+                      auto... numbers) {
+    auto function =
+        with(kernelOf(vecThresholdKernels, [=](const ComplexThresholdsOf<T>& rules) { return rules.*rule; }),
+             numbers...);
+    forEachLevel([&] {
+        auto dst = src;
+        EXPECT_EQ(function(&dst[0].re, &dst[0].re, int32_t(dst.size())), vekStsNoErr);
+        for (size_t i = 0; i < dst.size(); ++i) {
+            EXPECT_NEAR(dst[i].re, expected.begin()[i].re, 1e-6) << i;
+            EXPECT_NEAR(dst[i].im, expected.begin()[i].im, 1e-6) << i;
+        }
+    });
+}
+
+template <class T>
+void expectMagnitudes(Complex<T> raised) {
+    using Rules = ComplexThresholdsOf<T>;
+    const std::vector<Complex<T>> src = {{3, 4}, {6, -8}, {1, 1}, {0, 0}, {-3, 0}};
+    const Complex<T> nine = {9, 9};
+    for (T level : {5, -5}) {
+        expectMagnitudes<T>(src, {{3, 4}, {3, -4}, {1, 1}, {0, 0}, {-3, 0}}, &Rules::gt, level);
+        expectMagnitudes<T>(src, {{3, 4}, {6, -8}, nine, nine, nine}, &Rules::ltVal, level, nine);
+        expectMagnitudes<T>(src, {{3, 4}, nine, {1, 1}, {0, 0}, {-3, 0}}, &Rules::gtVal, level, nine);
+        expectMagnitudes<T>(src, {{3, 4}, {6, -8}, raised, {level, 0}, {-5, 0}}, &Rules::lt, level);
+    }
+}
+
+TEST(VectorThreshold, complexElementsByTheirMagnitude) {
+    expectMagnitudes<int16_t>({4, 4}); // never below the level
+    expectMagnitudes<float>({3.5355339f, 3.5355339f});
+    expectMagnitudes<double>({3.5355339, 3.5355339});
+    using Rules = ComplexThresholdsOf<int16_t>;
+    constexpr int16_t least = INT16_MIN;
+    expectMagnitudes<int16_t>({{3, 4}, {-3, 4}}, {{1, 2}, {-1, 2}}, &Rules::gt, int16_t(3));
+    expectMagnitudes<int16_t>({{1, 0}, {least, least}}, {{32767, 0}, {least, least}}, &Rules::lt, least);
 }
 
 } // namespace

@@ -7,15 +7,28 @@
 
 #include "zelto.h"
 
+#include <type_traits>
+
 namespace zelto {
 
 template <class S, class D, class... Parameters>
 using ImageFunction = StatusCode (*)(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep,
                                      RegionSize roiSize, Parameters... parameters);
 
+// One function for each layout.
+template <class Function>
+struct EveryLayout {
+    Function c1, c3, c4, ac4;
+};
 template <class T, class... Parameters>
-struct Layouts {
-    ImageFunction<T, T, Parameters...> c1, c3, c4, ac4;
+using Layouts = EveryLayout<ImageFunction<T, T, Parameters...>>;
+
+template <class T, class... Parameters>
+using VectorFunction = StatusCode (*)(const T* pSrc, T* pDst, int32_t len, Parameters... parameters);
+
+template <class T>
+struct Complex {
+    T re, im;
 };
 
 // What takes a pointer here takes a number for each channel, but for alpha.
@@ -73,9 +86,57 @@ struct MorphologyOf {
 };
 struct MorphologyKernels : MorphologyOf<uint8_t>, MorphologyOf<uint16_t> {};
 
+// The rules of thresholds for vectors.
+template <class T>
+struct VecThresholdsOf {
+    VectorFunction<T, T> lt, gt, absLT, absGT; // a level, which replaces what is beyond
+    VectorFunction<T, T, T> ltVal, gtVal;      // level, value
+    VectorFunction<T, T, T, T, T> ltValGTVal;  // lower level, value, upper ones
+};
+// For vectors of complex elements, by their magnitudes.
+template <class T>
+struct ComplexThresholdsOf {
+    VectorFunction<T, T> lt, gt;
+    VectorFunction<T, T, Complex<T>> ltVal, gtVal;
+};
+struct VecThresholdKernels : VecThresholdsOf<int16_t>,
+                             VecThresholdsOf<int32_t>,
+                             VecThresholdsOf<float>,
+                             VecThresholdsOf<double>,
+                             ComplexThresholdsOf<int16_t>,
+                             ComplexThresholdsOf<float>,
+                             ComplexThresholdsOf<double> {};
+
+// Takes each channel through its table, which all lie back to back, from the least value of a pixel on.
+template <class T>
+struct LookUpsOf {
+    Layouts<T, const std::make_unsigned_t<T>*> lut;
+};
+struct LutObject : LookUpsOf<uint8_t>, LookUpsOf<int16_t>, LookUpsOf<uint16_t> {};
+
+struct MinMaxObject {
+    // A number for each channel, but for alpha.
+    using Extreme = StatusCode (*)(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                   uint8_t* pExtreme);
+    using Extremes = StatusCode (*)(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                                    uint8_t* pMax);
+    EveryLayout<Extreme> min, max;
+    EveryLayout<Extremes> minMax;
+    // Also where it is first.
+    StatusCode (*minIndex)(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                           int32_t* pIndexX, int32_t* pIndexY);
+    decltype(minIndex) maxIndex;
+    // The first pixel whose first channel has the value, or count.
+    EveryLayout<StatusCode (*)(const uint8_t* pSrc, uint32_t count, uint8_t value, uint32_t* pIndex)>
+        findValue;
+};
+
 } // namespace zelto
 
 extern "C" {
+const zelto::LutObject* lutObject();
+const zelto::MinMaxObject* minMaxObject();
+const zelto::VecThresholdKernels* vecThresholdKernels();
 const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();

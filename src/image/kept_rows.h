@@ -11,6 +11,12 @@ namespace zelto::LEVEL {
 template <class T>
 class KeptRows {
 public:
+    // Each row begins on a cache line, an odd number of them behind the one before: rows a multiple of 4096
+    // bytes apart would push each other out of the cache.
+    [[gnu::always_inline]] static constexpr int64_t distanceOf(int64_t length) {
+        return ((length + inCacheLine - 1) / inCacheLine | 1) * inCacheLine;
+    }
+
     // The elements that they take in memory.
     [[gnu::always_inline]] static constexpr int64_t room(int64_t count, int64_t length) {
         return count * distanceOf(length) + inCacheLine;
@@ -24,12 +30,6 @@ public:
 
 private:
     static constexpr int64_t cacheLine = 64, inCacheLine = cacheLine / sizeof(T);
-
-    // Each row begins on a cache line, an odd number of them behind the one before: rows a multiple of 4096
-    // bytes apart would push each other out of the cache.
-    [[gnu::always_inline]] static constexpr int64_t distanceOf(int64_t length) {
-        return ((length + inCacheLine - 1) / inCacheLine | 1) * inCacheLine;
-    }
 
     T* first;
     int64_t count, distance;

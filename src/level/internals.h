@@ -7,8 +7,10 @@
 namespace zelto::LEVEL {
 
 #ifdef _WIN32
-// There the linker keeps every function, so the compiler has to see that nobody calls these.
-#define INTERNAL(name) [[maybe_unused]] static decltype(::name) name;
+// There the linker keeps every function, so the compiler has to see that nobody calls these. Each source
+// defines only its own.
+#pragma GCC diagnostic ignored "-Wunused-function"
+#define INTERNAL(name) static decltype(::name) name;
 #else
 #define INTERNAL(name) decltype(::name) name asm(LEVEL_SYMBOL(LEVEL, name));
 #endif

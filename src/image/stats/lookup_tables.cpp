@@ -1,6 +1,7 @@
 #include "core/memory.h"
 #include "image/region.h"
 #include "image/stats/levels.h"
+#include "level/internals.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {
@@ -181,5 +182,35 @@ ONE_CHANNEL(vekiLUT_Linear_16u_C1R, uint16_t, linear)
     }
 AC4_AND_IN_PLACE(vekiLUT_8u_AC4R, vekiLUT_8u_AC4IR, stepwise)
 AC4_AND_IN_PLACE(vekiLUT_Linear_8u_AC4R, vekiLUT_Linear_8u_AC4IR, linear)
+
+// With tables of the caller's.
+template <Layout layout, class T, class Entry>
+static StatusCode lutApply(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                           const Entry* pTables) {
+    if (StatusCode error =
+            nullError(pSrc, pDst, pTables) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    constexpr int least = std::numeric_limits<T>::min();
+    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
+               [&](const T* src, T* dst, int64_t n) {
+                   for (int64_t x = 0; x < n; x += layout.channels) {
+                       for (int c = 0; c < layout.channels - layout.keepsAlpha; ++c) {
+                           const int value = elements(src)[x + c] - least;
+                           elements(dst)[x + c] = T(elements(pTables)[c * valuesOf<T> + value]);
+                       }
+                   }
+               });
+    return vekStsNoErr;
+}
+
+template <class T, class Entry = std::make_unsigned_t<T>>
+constexpr LookUpsOf<T> lookUpsOf = {
+    {lutApply<C1, T, Entry>, lutApply<C3, T, Entry>, lutApply<C4, T, Entry>, lutApply<AC4, T, Entry>}};
+
+const LutObject* lutObject() {
+    static constexpr LutObject object = {lookUpsOf<uint8_t>, lookUpsOf<int16_t>, lookUpsOf<uint16_t>};
+    return &object;
+}
 
 } // namespace zelto::LEVEL

@@ -1,4 +1,5 @@
 #include "image/region.h"
+#include "level/internals.h"
 #include "simd/vector.h"
 
 #include <cstring>
@@ -69,6 +70,88 @@ StatusCode vekiMinMax_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize ro
 StatusCode vekiMinMax_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t pMin[3],
                               uint8_t pMax[3]) {
     return minMax<uint32_t, 3>(pSrc, srcStep, roiSize, pMin, pMax);
+}
+
+// ---- Functions that no export reaches ----
+
+static StatusCode minMax_C3(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
+                            uint8_t* pMax) {
+    if (StatusCode error = nullError(pSrc, pMin, pMax) ?: sizeError(roiSize)) {
+        return error;
+    }
+    uint8_t lowest[3] = {255, 255, 255}, highest[3] = {};
+    for (int64_t y = 0; y < roiSize.height; ++y) {
+        const uint8_t* row = rowAt(pSrc, srcStep, y);
+        for (int64_t x = 0; x < roiSize.width; ++x) {
+            for (int c = 0; c < 3; ++c) {
+                lowest[c] = min(lowest[c], row[3 * x + c]);
+                highest[c] = max(highest[c], row[3 * x + c]);
+            }
+        }
+    }
+    memcpy(pMin, lowest, 3);
+    memcpy(pMax, highest, 3);
+    return vekStsNoErr;
+}
+
+enum Extreme { least, greatest };
+
+template <Extreme extreme, auto minMax>
+static StatusCode findExtreme(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pExtreme) {
+    uint8_t other[4];
+    uint8_t* const unused = pExtreme ? other : nullptr;
+    return extreme == least ? minMax(pSrc, srcStep, roiSize, pExtreme, unused)
+                            : minMax(pSrc, srcStep, roiSize, unused, pExtreme);
+}
+
+template <int distance>
+static StatusCode findValue(const uint8_t* pSrc, uint32_t count, uint8_t value, uint32_t* pIndex) {
+    if (StatusCode error = nullError(pSrc, pIndex)) {
+        return error;
+    }
+    uint32_t i = 0;
+    while (i < count && pSrc[int64_t(distance) * i] != value) {
+        ++i;
+    }
+    *pIndex = i;
+    return vekStsNoErr;
+}
+
+template <Extreme extreme>
+static StatusCode findFirst(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pExtreme,
+                            int32_t* pIndexX, int32_t* pIndexY) {
+    if (StatusCode error =
+            nullError(pIndexX, pIndexY)
+                ?: findExtreme<extreme, minMax<uint8_t, 1>>(pSrc, srcStep, roiSize, pExtreme)) {
+        return error;
+    }
+    const uint32_t width = roiSize.width;
+    uint32_t x = width;
+    for (int32_t y = 0; x == width; ++y) {
+        findValue<1>(rowAt(pSrc, srcStep, y), width, *pExtreme, &x);
+        *pIndexY = y;
+    }
+    *pIndexX = int32_t(x);
+    return vekStsNoErr;
+}
+
+constexpr EveryLayout<MinMaxObject::Extremes> everyMinMax = {minMax<uint8_t, 1>, minMax_C3,
+                                                             minMax<uint32_t, 4>, minMax<uint32_t, 3>};
+template <Extreme extreme>
+constexpr EveryLayout<MinMaxObject::Extreme> everyExtreme = {
+    findExtreme<extreme, everyMinMax.c1>, findExtreme<extreme, everyMinMax.c3>,
+    findExtreme<extreme, everyMinMax.c4>, findExtreme<extreme, everyMinMax.ac4>};
+
+const MinMaxObject* minMaxObject() {
+    static constexpr MinMaxObject object = {
+        .min = everyExtreme<least>,
+        .max = everyExtreme<greatest>,
+        .minMax = everyMinMax,
+        .minIndex = findFirst<least>,
+        .maxIndex = findFirst<greatest>,
+        .findValue = {findValue<1>, findValue<3>, findValue<4>, findValue<4>},
+    };
+    return &object;
 }
 
 } // namespace zelto::LEVEL

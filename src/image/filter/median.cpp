@@ -1,0 +1,233 @@
+#include "core/memory.h"
+#include "image/filter/median_histogram.h"
+#include "image/filter/median_network.h"
+#include "image/filter/median_tile.h"
+#include "image/kept_rows.h"
+#include "simd/map.h"
+
+#include <cstring>
+
+namespace zelto::LEVEL {
+
+// ---- Under small masks ------------------------------------------------------------------------------------
+
+// Pixels as vectors that the level can put in order: before SSE4.1 unsigned words must become signed ones.
+template <class T>
+struct Sortable {
+    static constexpr bool shifted = std::is_same_v<T, uint16_t> && targetLevel < levelY8;
+    using V = Vector<std::conditional_t<shifted, int16_t, T>>;
+
+    [[gnu::always_inline]] static V load(const T* p, auto lanes) { return shift(lanes.load(p)); }
+
+    template <Layout layout>
+    [[gnu::always_inline]] static void store(T* p, V v, auto lanes) {
+        v = shift(v);
+        lanes.store(p, layout.keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
+    }
+
+private:
+    [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
+};
+
+// Medians of `count` pixels at given places from each one.
+template <int count, Layout layout, class T>
+static void medianOfTaps(const Region<T>& region, const RegionPoint* taps) {
+    using V = typename Sortable<T>::V;
+    for (int64_t y = 0; y < region.height; ++y) {
+        const T* src[count];
+        for (int k = 0; k < count; ++k) {
+            src[k] = region.srcRow(y + taps[k].y) + taps[k].x * layout.channels;
+        }
+        T* dst = region.dstRow(y);
+        coverWithVectors<V>(region.width, [&](int64_t i, auto lanes) {
+            V v[count];
+            unrolled<count>([&](auto k) { v[k] = Sortable<T>::load(src[k] + i, lanes); });
+            sortVectors(v);
+            Sortable<T>::template store<layout>(dst + i, v[count / 2], lanes);
+        });
+    }
+}
+
+// Element `rank` of `count` sorted ones and x.
+template <int rank, class V, int count>
+[[gnu::always_inline]] static inline V withAnother(const V (&sorted)[count], V x) {
+    if constexpr (rank == 0) {
+        return min(sorted[0], x);
+    } else if constexpr (rank == count) {
+        return max(sorted[count - 1], x);
+    } else {
+        return max(sorted[rank - 1], min(sorted[rank], x));
+    }
+}
+
+// Medians of side x side pixels. Each `side` neighbours in a source row are sorted once, and each rank of
+// them once more down the columns. Two rows of results have most of these in common, so they go together.
+template <int side, Layout layout, class T>
+static void medianOfSquare(const Region<T>& region) {
+    using V = typename Sortable<T>::V;
+    constexpr int64_t strip = 512 / sizeof(T), apart = KeptRows<T>::distanceOf(strip);
+    T memory[KeptRows<T>::room((side + 1) * side, strip)];
+    const KeptRows<T> ranks(memory, (side + 1) * side, strip); // `side` rows for each source row
+
+    region.inStrips(strip, [&](const Region<T>& part) {
+        auto sortRow = [&](int64_t y) {
+            const T* src = part.srcRow(y);
+            T* sorted = ranks[y * side];
+            coverWithVectors<V>(part.width, [&](int64_t i, auto lanes) {
+                V v[side];
+                unrolled<side>(
+                    [&](auto k) { v[k] = Sortable<T>::load(src + i + k * layout.channels, lanes); });
+                sortVectors(v);
+                unrolled<side>([&](auto k) { store(sorted + k * apart + i, v[k]); });
+            });
+        };
+        for (int64_t y = 0; y < side - 1; ++y) {
+            sortRow(y);
+        }
+        for (int64_t y = 0; y < part.height; y += 2) {
+            const int64_t next = min(y + 1, part.height - 1); // the same at an odd end
+            for (int64_t below = y; below <= next; ++below) {
+                sortRow(below + side - 1);
+            }
+            const T* rows[side + 1];
+            for (int k = 0; k <= side; ++k) {
+                rows[k] = ranks[(y + k) * side];
+            }
+            T *upper = part.dstRow(y), *lower = part.dstRow(next);
+            coverWithVectors<V>(part.width, [&](int64_t i, auto lanes) {
+                constexpr auto& from = candidates<side>;
+                V ofUpper[from.count], ofLower[from.count];
+                unrolled<side>([&](auto rank) {
+                    auto inRow = [&](int k) { return load<V>(rows[k] + rank * apart + i); };
+                    V common[side - 1];
+                    unrolled<side - 1>([&](auto k) { common[k] = inRow(k + 1); });
+                    sortVectors(common);
+                    constexpr int first = from.first[rank], many = from.end[rank] - first;
+                    unrolled<many>([&](auto k) {
+                        ofUpper[from.before[rank] + k] = withAnother<first + k>(common, inRow(0));
+                        ofLower[from.before[rank] + k] = withAnother<first + k>(common, inRow(side));
+                    });
+                });
+                Sortable<T>::template store<layout>(lower + i, medianOfCandidates<side>(ofLower), lanes);
+                Sortable<T>::template store<layout>(upper + i, medianOfCandidates<side>(ofUpper), lanes);
+            });
+        }
+    });
+}
+
+// ---- Under any mask ---------------------------------------------------------------------------------------
+
+// Of pixels that are `stride` elements apart.
+static StatusCode medianByHistogram(const Region<uint8_t>& region, int stride, RegionSize mask) {
+    const int64_t area = int64_t(mask.width) * mask.height;
+    auto run = [&]<class ColumnCount, class Count>(ColumnCount, Count) {
+        const int64_t strip = min(region.width / stride, ByteWindows::widest);
+        const Scratch<Column<ColumnCount>> columns(strip + mask.width);
+        if (!columns) {
+            return vekStsMemAllocErr;
+        }
+        region.inStrips(strip * stride, [&](const Region<uint8_t>& part) {
+            const ByteWindows windows = {part.src,    part.srcStep, stride, part.width / stride,
+                                         part.height, mask};
+            windows.findMedians<Count>(columns.data(), [&](int64_t x, int64_t y, int median, int) {
+                part.dstRow(y)[x * stride] = uint8_t(median);
+            });
+        });
+        return vekStsNoErr;
+    };
+    return area > INT32_MAX                               ? vekStsMemAllocErr
+           : area > UINT16_MAX || mask.height > UINT8_MAX ? run(uint32_t(), uint32_t())
+           : area > UINT8_MAX                             ? run(uint8_t(), uint16_t())
+                                                          : run(uint8_t(), uint8_t());
+}
+
+template <class T>
+static StatusCode medianByHistogram(const Region<T>& region, int stride, RegionSize mask) {
+    const int longer = max(mask.width, mask.height);
+    if (longer > 200) {
+        const Scratch<SlidingHistogram<T>> histogram(int64_t(mask.width) * mask.height <= INT32_MAX);
+        if (!histogram) {
+            return vekStsMemAllocErr;
+        }
+        histogram[0].findMedians(region, stride, mask);
+        return vekStsNoErr;
+    }
+    const Scratch<MedianTile<T>> tile(1);
+    const Scratch<Column<uint8_t>> columns(MedianTile<T>::longestSide + 1);
+    if (!tile || !columns) {
+        return vekStsMemAllocErr;
+    }
+    const int side = min(MedianTile<T>::longestSide, longer + 80) - longer + 1;
+    for (int64_t y = 0; y < region.height; y += side) {
+        Region<T> rows = region.fromRow(y);
+        rows.height = min<int64_t>(rows.height, side);
+        rows.inStrips(side * stride, [&](const Region<T>& part) {
+            tile[0].findMedians(part, stride, mask, columns.data());
+        });
+    }
+    return vekStsNoErr;
+}
+
+// ---- Exports ----------------------------------------------------------------------------------------------
+
+template <class T>
+static StatusCode filterMedian(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
+                               RegionSize maskSize, RegionPoint anchor) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)
+                           ?: errorIf(maskSize.width % 2 == 0 || maskSize.height % 2 == 0, vekStsMaskSizeErr)
+                           ?: windowError(maskSize, anchor)) {
+        return error;
+    }
+    const Region<T> region = {
+        windowStart<C1>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, roiSize.width, roiSize.height};
+    auto ofSquare = [&](int side) { return maskSize.width == side && maskSize.height == side; };
+    auto ofFew = [&]<int count>(std::integral_constant<int, count>) {
+        RegionPoint taps[count];
+        for (int i = 0; i < count; ++i) {
+            taps[i] = {i % maskSize.width, i / maskSize.width};
+        }
+        medianOfTaps<count, C1>(region, taps);
+    };
+    if (ofSquare(1)) {
+        forEachRow(pSrc, srcStep, pDst, dstStep, region.width, region.height,
+                   [](const T* src, T* dst, int64_t n) { memmove(dst, src, n * sizeof(T)); });
+    } else if (ofSquare(3)) {
+        medianOfSquare<3, C1>(region);
+    } else if (ofSquare(5)) {
+        medianOfSquare<5, C1>(region);
+    } else if (ofSquare(7)) {
+        medianOfSquare<7, C1>(region);
+    } else {
+        switch (int64_t(maskSize.width) * maskSize.height) {
+        case 3:
+            ofFew(std::integral_constant<int, 3>());
+            break;
+        case 5:
+            ofFew(std::integral_constant<int, 5>());
+            break;
+        case 7:
+            ofFew(std::integral_constant<int, 7>());
+            break;
+        case 9:
+            ofFew(std::integral_constant<int, 9>());
+            break;
+        case 15:
+            ofFew(std::integral_constant<int, 15>());
+            break;
+        default:
+            return medianByHistogram(region, 1, maskSize);
+        }
+    }
+    return vekStsNoErr;
+}
+
+#define MEDIAN(name, T)                                                                                      \
+    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
+                    RegionSize maskSize, RegionPoint anchor) {                                               \
+        return filterMedian(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                        \
+    }
+MEDIAN(vekiFilterMedian_8u_C1R, uint8_t)
+MEDIAN(vekiFilterMedian_16u_C1R, uint16_t)
+MEDIAN(vekiFilterMedian_16s_C1R, int16_t)
+
+} // namespace zelto::LEVEL

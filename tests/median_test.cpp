@@ -1,0 +1,148 @@
+#include "frame.h"
+
+#include <algorithm>
+
+using namespace zelto;
+
+namespace {
+
+auto medianOf(RegionSize mask, RegionPoint anchor) {
+    return [=](auto src, int x, int y, int c) {
+        std::vector<decltype(src(0))> window;
+        for (int i = 0; i < mask.height; ++i) {
+            for (int k = 0; k < mask.width; ++k) {
+                window.push_back(src(x - anchor.x + k, y - anchor.y + i, c));
+            }
+        }
+        const auto middle = window.begin() + window.size() / 2;
+        std::nth_element(window.begin(), middle, window.end());
+        return *middle;
+    };
+}
+
+template <class T>
+void expectMedians(auto function, RegionSize mask, std::vector<RegionSize> sizes,
+                   std::vector<T> values = {}) {
+    SCOPED_TRACE(testing::Message() << mask.width << " x " << mask.height);
+    const RegionPoint anchor = {mask.width / 3, mask.height - 1};
+    const Border border = {anchor.x, anchor.y, mask.width - 1 - anchor.x, mask.height - 1 - anchor.y};
+    expectImage<T>({.border = border, .sizes = sizes, .values = values}, with(function, mask, anchor),
+                   medianOf(mask, anchor));
+}
+
+TEST(FilterMedian, smallMasks) {
+    std::vector<RegionSize> sizes = imageSizes();
+    sizes.push_back({1030, 4}); // worked on in parts
+    for (RegionSize mask :
+         {RegionSize{1, 1}, {3, 1}, {1, 3}, {5, 1}, {1, 7}, {9, 1}, {3, 5}, {3, 3}, {5, 5}, {7, 7}}) {
+        expectMedians<uint8_t>(vekiFilterMedian_8u_C1R, mask, sizes);
+        expectMedians<uint16_t>(vekiFilterMedian_16u_C1R, mask, sizes);
+        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, sizes);
+    }
+}
+
+// Counts have as many bits as the height and the area of the mask ask for. Equal pixels fill them.
+TEST(FilterMedian, bytesUnderLargeMasks) {
+    for (RegionSize mask : {RegionSize{7, 3}, {1, 255}, {257, 1}, {1, 257}, {257, 255}, {259, 255}}) {
+        const bool isLarge = mask.width * mask.height > 1000;
+        expectMedians<uint8_t>(vekiFilterMedian_8u_C1R, mask,
+                               isLarge ? std::vector<RegionSize>{{9, 2}}
+                                       : std::vector<RegionSize>{{1, 3}, {50, 9}, {1000, 3}});
+        expectMedians<uint8_t>(vekiFilterMedian_8u_C1R, mask, {{3, 2}}, {0});
+    }
+    // A smooth picture, in which neighbours have their upper digits in common.
+    std::vector<uint8_t> slope;
+    for (int i = 0; i < 1024; ++i) {
+        slope.push_back(uint8_t(i < 512 ? i / 2 : (1023 - i) / 2));
+    }
+    expectMedians<uint8_t>(vekiFilterMedian_8u_C1R, {9, 5}, {{300, 20}}, slope);
+}
+
+TEST(FilterMedian, wordsUnderLargeMasks) {
+    for (RegionSize mask : {RegionSize{7, 3}, {17, 15}, {1, 199}, {199, 199}, {201, 1}, {3, 257}}) {
+        const bool isLarge = mask.width * mask.height > 1000;
+        const std::vector<RegionSize> sizes =
+            isLarge ? std::vector<RegionSize>{{5, 2}} : std::vector<RegionSize>{{1, 3}, {5, 1}, {180, 90}};
+        expectMedians<uint16_t>(vekiFilterMedian_16u_C1R, mask, sizes);
+        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, sizes);
+        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, {{41, 41}}, {-5});
+    }
+}
+
+TEST(FilterMedian, errors) {
+    constexpr RegionSize none = {0, 0}, one = {1, 1}, even = {3, 2}; // the first fault decides
+    constexpr RegionPoint corner = {0, 0}, outside = {5, 5};
+    expectErrors(vekiFilterMedian_16s_C1R,
+                 {{vekStsNullPtrErr, nullptr, 0, anyDst, 0, none, even, outside},
+                  {vekStsNullPtrErr, anySrc, 0, nullptr, 0, none, even, outside},
+                  {vekStsSizeErr, anySrc, 0, anyDst, 0, {1, 0}, even, outside},
+                  {vekStsStepErr, anySrc, 0, anyDst, 1, one, even, outside},
+                  {vekStsStepErr, anySrc, 1, anyDst, 0, one, even, outside},
+                  {vekStsMaskSizeErr, anySrc, 1, anyDst, 1, one, even, outside},
+                  {vekStsMaskSizeErr, anySrc, 1, anyDst, 1, one, {2, 3}, outside},
+                  {vekStsMaskSizeErr, anySrc, 1, anyDst, 1, one, {-3, 3}, outside},
+                  {vekStsAnchorErr, anySrc, 1, anyDst, 1, one, {3, 3}, {3, 0}},
+                  {vekStsAnchorErr, anySrc, 1, anyDst, 1, one, {1, 1}, {0, -1}},
+                  // More pixels than are counted.
+                  {vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {65537, 65537}, corner}});
+    expectErrors(vekiFilterMedian_8u_C1R,
+                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {INT32_MAX, 1}, corner},
+                  {vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {65537, 65537}, corner}});
+}
+
+// The pixel with the least sum of distances to the others, the first of equals.
+auto colourMedianOf(int side) {
+    return [=](auto src, auto dst) {
+        for (int y = 0; y < dst.size.height; ++y) {
+            for (int x = 0; x < dst.size.width; ++x) {
+                auto inWindow = [&](int k, int c) {
+                    return src(x - side / 2 + k % side, y - side / 2 + k / side, c);
+                };
+                int best = 0, least = INT32_MAX;
+                for (int k = 0; k < side * side; ++k) {
+                    int sum = 0;
+                    for (int i = 0; i < side * side; ++i) {
+                        for (int c = 0; c < 3; ++c) {
+                            sum += std::abs(inWindow(k, c) - inWindow(i, c));
+                        }
+                    }
+                    best = sum < least ? k : best;
+                    least = std::min(least, sum);
+                }
+                for (int c = 0; c < 3; ++c) {
+                    dst.set(x, y, c, inWindow(best, c));
+                }
+            }
+        }
+    };
+}
+
+template <class T>
+void expectColourMedians(auto function) {
+    using Limits = std::numeric_limits<T>;
+    const std::vector<T> choices[] = {
+        {}, {Limits::min(), Limits::max(), 0, 0, Limits::max()}, {0, 1, 0, 0, 1, 1, 0}};
+    for (int side : {3, 5}) {
+        for (const auto& values : choices) { // any; the largest sums; many ties
+            SCOPED_TRACE(testing::Message() << "side " << side << ", " << values.size() << " values");
+            const int reach = side / 2;
+            expectImage<T>({.layout = AC4, .border = {reach, reach, reach, reach}, .values = values},
+                           with(function, 11 * side), colourMedianOf(side));
+        }
+    }
+}
+
+TEST(FilterMedianColor, takesTheClosestToAllOthers) {
+    expectColourMedians<uint8_t>(vekiFilterMedianColor_8u_AC4R);
+    expectColourMedians<int16_t>(vekiFilterMedianColor_16s_AC4R);
+}
+
+TEST(FilterMedianColor, errors) {
+    expectErrors(vekiFilterMedianColor_8u_AC4R, {{vekStsNullPtrErr, nullptr, 0, anyDst, 0, {0, 0}, 0},
+                                                 {vekStsNullPtrErr, anySrc, 0, nullptr, 0, {0, 0}, 0},
+                                                 {vekStsSizeErr, anySrc, 0, anyDst, 0, {0, 1}, 0},
+                                                 {vekStsStepErr, anySrc, 1, anyDst, 0, {1, 1}, 0},
+                                                 {vekStsMaskSizeErr, anySrc, 1, anyDst, 1, {1, 1}, 35}});
+}
+
+} // namespace
