@@ -25,7 +25,7 @@ file(GENERATE OUTPUT no-constructors.ld CONTENT
     "ASSERT(__DTOR_LIST__ - __CTOR_LIST__ == 16, \"A static object has a constructor, which would never run\")\n")
 
 # Windows aligns the stack to 16 bytes, yet some versions of GCC save AVX registers there as if it were 32.
-target_compile_options(level_e9 PRIVATE -Wa,-muse-unaligned-vector-move)
+target_compile_options(zelto_e9 PRIVATE -Wa,-muse-unaligned-vector-move)
 
 add_library(zelto SHARED ${OBJECTS} ${PROJECT_BINARY_DIR}/ZELTO.def)
 set_target_properties(zelto PROPERTIES PREFIX "" OUTPUT_NAME ZELTO)

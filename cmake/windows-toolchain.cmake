@@ -1,6 +1,3 @@
 set(CMAKE_SYSTEM_NAME Windows)
 set(CMAKE_C_COMPILER x86_64-w64-mingw32-gcc-win32)
 set(CMAKE_CXX_COMPILER x86_64-w64-mingw32-g++-win32)
-
-# GCC would join the two into one call of sincos, which the C runtime of Windows lacks.
-set(CMAKE_CXX_FLAGS_INIT "-fno-builtin-sin -fno-builtin-cos")

@@ -711,6 +711,50 @@ VEK_API StatusCode vekiFilterSobelVert_16s_AC4R(const int16_t* pSrc, int32_t src
 VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                                int32_t dstStep, RegionSize roiSize);
 
+/* ---- Images: filter with any kernel -------------------------------------------------------------------- */
+
+/* Each pixel becomes the sum of the source pixels under a kernel, each times its tap, divided by divisor.
+ * pKernel holds kernelSize.height rows of kernelSize.width taps. Its cell `anchor`, counted from the top left
+ * one, lies over the pixel. This is a convolution, which mirrors the kernel both ways:
+ *
+ *     dst(x, y) = sum of kernel(i, j) * src(x + anchor.x - i, y + anchor.y - j) / divisor
+ *
+ * So the taps to the right of the anchor meet the pixels to its left. Around the region the source must have
+ * what this reads: anchor.x pixels on the right, kernelSize.width - 1 - anchor.x on the left, anchor.y rows
+ * below and kernelSize.height - 1 - anchor.y above. The anchor may lie outside the kernel. With four channels
+ * the first three are filtered, each by itself. The destination must not overlap the source. Steps of 16s,
+ * 16u and 32f are rounded down to whole elements.
+ *
+ * Integers are rounded to the nearest, halves to the even one, and limited to the range of their type. With a
+ * power of two as divisor 8u and 16s_C1R are exact; otherwise floats decide about quotients next to a half,
+ * which may then be 1 off, and the rounding mode of the caller's thread holds, except at level mx. 16u and
+ * 16s_AC4R divide the taps beforehand and add up floats, as 32f does: in the rounding mode of the caller's
+ * thread, and in an order that the level and, for 32f, the source's address may change. Apart from 8u,
+ * results may therefore differ in their last bit from one level to another.
+ *
+ * After vekStsNullPtrErr come vekStsSizeErr, also for a kernel without taps, vekStsDivisorErr for a divisor
+ * of 0 and vekStsStepErr for a step that is shorter than a row of the region, in the source with
+ * kernelSize.width - 1 pixels more. 16u and 16s_AC4R check the kernel and the divisor before all else, and
+ * return vekStsMemAllocErr if there is no memory for a kernel of more than 256 taps. */
+VEK_API StatusCode vekiFilter_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                     RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_16u_C1R(const uint16_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_16s_C1R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_16s_AC4R(const int16_t* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                                       RegionSize roiSize, const int32_t* pKernel, RegionSize kernelSize,
+                                       RegionPoint anchor, int32_t divisor);
+VEK_API StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                      RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
+                                      RegionPoint anchor);
+
 /* ---- Images: resize ------------------------------------------------------------------------------------ */
 
 /* How a pixel comes from those of the source: a mode, and one of the flags if its bit is added. */

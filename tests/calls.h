@@ -1,15 +1,8 @@
 // The table of calls: one line for each export, written as a user would call it.
 //     CALL(veksCopy_8u, w.src8u, w.dst8u, w.len);
 // The benchmark times these calls, and the test of the Windows library compares what they do in both
-// libraries. What a call needs can be prepared once, and it may make a picture of another size:
-//     CALL(vekiEnlarge_8u_C1R, w.src8u, w.step8, w.size, w.dst8u, 2 * w.step8, w.scaled(1.7), spec(w),
-//          w.buffer(*w.dst32s))
-//         .as("1.7")
-//         .makes([](const Workspace& w) { return w.scaled(1.7); })
-//         .before(STEP(vekiEnlargeInitAlloc, &spec(w), 1.7))
-//         .before(STEP(vekiEnlargeGetBufSize, w.size, w.dst32s))
-//         .after(STEP(vekiEnlargeFree, spec(w)));
-// where spec(w) is w.object by its own type, as `state(w)` in calls/stats.cpp.
+// libraries. A call may need others before, such as calls/stats.cpp has, and a work buffer; and what it makes
+// may have a size of its own: see calls/resize.cpp and calls/transform.cpp.
 #pragma once
 
 #include "zelto.h"

@@ -2,10 +2,38 @@
 
 namespace zelto {
 
+using ResizeFunction = decltype(&vekiResizeSqrPixel_8u_C1R);
+
+struct Resize {
+    Layout layout;
+    ResizeFunction function;
+};
+static const Resize resizes[] = {{C1, vekiResizeSqrPixel_8u_C1R}, {AC4, vekiResizeSqrPixel_8u_AC4R}};
+
+struct Mapping {
+    double xFactor, yFactor, xShift = 0, yShift = 0;
+};
+
+static RegionRect whole(RegionSize size) {
+    return {0, 0, size.width, size.height};
+}
+
 static int32_t bufferSize(RegionRect srcRoi, RegionRect dstRoi, int32_t channels, int32_t interpolation) {
     int32_t size = -1;
     EXPECT_EQ(vekiResizeGetBufSize(&srcRoi, &dstRoi, channels, interpolation, &size), vekStsNoErr);
     return size;
+}
+
+// A call from whole image to whole image, with the least buffer that may be given, at an odd address.
+static auto resized(const Resize& resize, int32_t mode, std::function<Mapping(RegionSize, RegionSize)> map) {
+    return [=](const uint8_t* src, int srcStep, RegionSize srcSize, uint8_t* dst, int dstStep,
+               RegionSize dstSize) {
+        const RegionRect from = whole(srcSize), to = whole(dstSize);
+        const Mapping m = map(srcSize, dstSize);
+        WorkBuffer buffer(bufferSize(from, to, resize.layout.used, mode), 1);
+        return resize.function(src, srcSize, srcStep, &from, dst, dstStep, &to, m.xFactor, m.yFactor,
+                               m.xShift, m.yShift, mode, buffer);
+    };
 }
 
 // What a source pixel at distance t weighs.
@@ -76,31 +104,21 @@ TEST(Resize, EveryModeFollowsItsKernel) {
             }
             SCOPED_TRACE("mode " + std::to_string(mode) + ", " + std::to_string(across));
             auto factors = [](RegionSize src, RegionSize dst) {
-                return std::pair(double(dst.width) / src.width, double(dst.height) / src.height);
+                return Mapping{double(dst.width) / src.width, double(dst.height) / src.height};
             };
             auto dstSize = [=](RegionSize src) {
                 return RegionSize{int(std::max(1.0, src.width * across)),
                                   int(std::max(1.0, src.height * down))};
             };
-            auto call = [&](auto resize, int channels) {
-                return [=](auto src, int srcStep, RegionSize srcSize, auto dst, int dstStep,
-                           RegionSize size) {
-                    const RegionRect from = {0, 0, srcSize.width, srcSize.height},
-                                     to = {0, 0, size.width, size.height};
-                    const auto [x, y] = factors(srcSize, size);
-                    WorkBuffer buffer(bufferSize(from, to, channels, mode), 1);
-                    return resize(src, srcSize, srcStep, &from, dst, dstStep, &to, x, y, 0, 0, mode, buffer);
-                };
-            };
             auto model = [&](auto src, auto dst) {
-                const auto [x, y] = factors(src.size, dst.size);
+                const Mapping m = factors(src.size, dst.size);
                 const int32_t used = modeFor(mode, src.size);
                 std::vector<std::vector<std::pair<int, double>>> columns;
                 for (int i = 0; i < dst.size.width; ++i) {
-                    columns.push_back(tapsOf(used, i, src.size.width, x));
+                    columns.push_back(tapsOf(used, i, src.size.width, m.xFactor));
                 }
                 for (int j = 0; j < dst.size.height; ++j) {
-                    const auto rows = tapsOf(used, j, src.size.height, y);
+                    const auto rows = tapsOf(used, j, src.size.height, m.yFactor);
                     for (int i = 0; i < dst.size.width; ++i) {
                         for (int c = 0; c < dst.layout.used; ++c) {
                             double sum = 0;
@@ -115,11 +133,237 @@ TEST(Resize, EveryModeFollowsItsKernel) {
                 }
             };
             auto near = [](uint8_t got, uint8_t expected) { return std::abs(got - expected) <= 1; };
-            expectImage<uint8_t>({.sizes = sizes, .dstSize = dstSize, .same = near},
-                                 call(vekiResizeSqrPixel_8u_C1R, 1), model);
-            expectImage<uint8_t>({.layout = AC4, .sizes = sizes, .dstSize = dstSize, .same = near},
-                                 call(vekiResizeSqrPixel_8u_AC4R, 4), model);
+            for (const Resize& resize : resizes) {
+                expectImage<uint8_t>(
+                    {.layout = resize.layout, .sizes = sizes, .dstSize = dstSize, .same = near},
+                    resized(resize, mode, factors), model);
+            }
         }
+    }
+}
+
+// Positions beside whole numbers, ties of the weights and the pixels outside of what becomes of the source.
+TEST(Resize, NearestAndLinearAreExact) {
+    struct Axis {
+        int first, end;
+        double inverse, offset;
+        Axis(int srcSize, int dstSize, double factor, double shift)
+            : first(int(shift + 0.4999999999)),
+              end(int(std::min(srcSize * factor + shift, double(dstSize)) + 0.5000000001)),
+              inverse(1 / factor), offset(0 - shift / factor) {}
+        int nearest(int i) const { return int(((i + 0.5) * inverse + offset) - 1e-10); }
+    };
+    struct Pair { // two neighbours and the weight of the second, in 1/16384
+        int pixel[2], weight;
+        bool outside;
+        Pair(const Axis& axis, int i, int size) {
+            const double s = ((i + 0.5) * axis.inverse - 0.5) + axis.offset;
+            weight = int((s - std::floor(s)) * 16384 + 1e-7);
+            outside = s < 0 || s >= size - 1;
+            pixel[0] = std::clamp(int(std::floor(s)), 0, size - 1);
+            pixel[1] = outside ? pixel[0] : pixel[0] + 1;
+        }
+        int sum(int a, int b) const { return a * (16384 - weight) + b * weight; }
+    };
+    const std::vector<RegionSize> sizes = {{3, 4},   {4, 3},   {9, 5},   {17, 4},  {18, 6},    {25, 7},
+                                           {33, 9},  {40, 12}, {64, 8},  {67, 21}, {130, 6},   {333, 5},
+                                           {701, 4}, {4, 90},  {129, 5}, {65, 65}, {10111, 3}, {20, 20}};
+    for (Mapping m : {Mapping{0.5, 0.5},
+                      {0.5, 0.5, 1.25, 0.25},
+                      {0.37, 0.71},
+                      {0.4, 1, 0.3, 2.6},
+                      {1, 1},
+                      {1.7, 1.3},
+                      {2, 3, 0.9, 1.5},
+                      {9.3, 1.1}}) {
+        SCOPED_TRACE(m.xFactor);
+        auto dstSize = [=](RegionSize src) {
+            return RegionSize{int(src.width * m.xFactor + m.xShift + 1.5),
+                              int(src.height * m.yFactor + m.yShift + 1.5)};
+        };
+        auto setPixels = [&](auto src, auto dst, auto value) {
+            const Axis x(src.size.width, dst.size.width, m.xFactor, m.xShift);
+            const Axis y(src.size.height, dst.size.height, m.yFactor, m.yShift);
+            for (int j = y.first; j < y.end; ++j) {
+                for (int i = x.first; i < x.end; ++i) {
+                    for (int c = 0; c < dst.layout.used; ++c) {
+                        dst.set(i, j, c, value(x, y, i, j, c));
+                    }
+                }
+            }
+        };
+        auto nearest = [&](auto src, auto dst) {
+            setPixels(src, dst, [&](const Axis& x, const Axis& y, int i, int j, int c) {
+                return src(x.nearest(i), y.nearest(j), c);
+            });
+        };
+        auto linear = [&](auto src, auto dst) {
+            setPixels(src, dst, [&](const Axis& x, const Axis& y, int i, int j, int c) {
+                const Pair column(x, i, src.size.width), row(y, j, src.size.height);
+                auto across = [&](int k) {
+                    return column.sum(src(column.pixel[0], row.pixel[k], c),
+                                      src(column.pixel[1], row.pixel[k], c));
+                };
+                return row.outside
+                           ? (across(0) + 8192) >> 14
+                           : (row.sum((across(0) + 128) >> 8, (across(1) + 128) >> 8) + (1 << 19)) >> 20;
+            });
+        };
+        auto always = [=](RegionSize, RegionSize) { return m; };
+        for (const Resize& resize : resizes) {
+            const Given<uint8_t> given = {.layout = resize.layout, .sizes = sizes, .dstSize = dstSize};
+            expectImage(given, resized(resize, resizeModeNearest, always), nearest);
+            expectImage(given, resized(resize, resizeModeLinear, always), linear);
+        }
+    }
+}
+
+// By tiles or at once, from a source stored downward or upward.
+TEST(Resize, TilesMakeTheWholePicture) {
+    constexpr RegionSize size = {90, 70};
+    const std::vector<uint8_t> values = finiteValues<uint8_t>();
+    std::vector<uint8_t> buffer(1 << 20);
+    for (const Resize& resize : resizes) {
+        const int channels = resize.layout.channels, step = channels * size.width;
+        std::vector<uint8_t> upward;
+        for (int y = size.height - 1; y >= 0; --y) {
+            upward.insert(upward.end(), &values[y * step], &values[y * step] + step);
+        }
+        for (auto [mode, factor] : {std::pair(resizeModeNearest, 1.7),
+                                    {resizeModeNearest, 0.37},
+                                    {resizeModeLinear, 1.7},
+                                    {resizeModeLinear, 0.37},
+                                    {resizeModeCubic, 1.7},
+                                    {resizeModeCubic, 0.37},
+                                    {resizeModeSuper, 0.37},
+                                    {resizeModeSuper, 0.5},
+                                    {resizeModeLanczos, 1.7},
+                                    {resizeModeLanczos, 0.37}}) {
+            SCOPED_TRACE("mode " + std::to_string(mode) + ", " + std::to_string(factor));
+            const RegionSize made = {int(size.width * factor), int(size.height * factor)};
+            auto make = [&, mode = mode, factor = factor](const uint8_t* src, int srcStep, RegionSize tile) {
+                std::vector<uint8_t> dst(channels * made.width * made.height);
+                for (int y = 0; y < made.height; y += tile.height) {
+                    for (int x = 0; x < made.width; x += tile.width) {
+                        const RegionRect from = whole(size), to = {x, y, std::min(tile.width, made.width - x),
+                                                                   std::min(tile.height, made.height - y)};
+                        EXPECT_EQ(resize.function(src, size, srcStep, &from, dst.data(),
+                                                  channels * made.width, &to, factor, factor, 0.2, -0.3, mode,
+                                                  buffer.data()),
+                                  vekStsNoErr);
+                    }
+                }
+                return dst;
+            };
+            forEachLevel([&, mode = mode] {
+                const std::vector<uint8_t> atOnce = make(values.data(), step, made);
+                const std::vector<uint8_t> inTiles = make(values.data(), step, {13, 7});
+                const int error = mode == resizeModeCubic || mode == resizeModeLanczos;
+                for (size_t i = 0; i < atOnce.size(); ++i) {
+                    ASSERT_NEAR(inTiles[i], atOnce[i], error) << "byte " << i;
+                }
+                EXPECT_EQ(make(&upward[(size.height - 1) * step], -step, made), atOnce);
+            });
+        }
+    }
+}
+
+// The source lands on columns 10.3 to 20.6 and on rows from 2.2 on.
+TEST(Resize, EdgesGetTheirShare) {
+    constexpr int width = 30, height = 5, before = 100, colour = 200;
+    const RegionSize size = {10, 11};
+    const RegionRect from = whole(size), to = {0, 0, width, height};
+    const std::vector<uint8_t> src(4 * size.width * size.height, colour);
+    std::vector<uint8_t> buffer(1 << 16);
+    for (const Resize& resize : resizes) {
+        const int channels = resize.layout.channels;
+        for (int32_t flag : {resizeFlagSmoothEdge, resizeFlagSubpixelEdge}) {
+            std::vector<uint8_t> expected;
+            for (int i = 0; i < width * height * channels; ++i) {
+                const int x = i / channels % width, y = i / channels / width;
+                const double across = x < 10 || x > 20 ? 0 : x == 10 ? 0.7 : x == 20 ? 0.6 : 1;
+                const double share = across * (y < 2 ? 0 : y == 2 ? 0.8 : 1);
+                const double ground = share == 0 || flag == resizeFlagSmoothEdge ? before : 0;
+                expected.push_back(i % channels == 3 ? before
+                                                     : uint8_t(ground + share * (colour - ground) + 0.5));
+            }
+            forEachLevel([&] {
+                std::vector<uint8_t> dst(expected.size(), before);
+                EXPECT_EQ(resize.function(src.data(), size, channels * size.width, &from, dst.data(),
+                                          channels * width, &to, 1.03, 1, 10.3, 2.2, resizeModeLinear | flag,
+                                          buffer.data()),
+                          vekStsNoErr);
+                EXPECT_EQ(dst, expected);
+            });
+        }
+    }
+}
+
+TEST(Resize, BufferSizes) {
+    struct {
+        int srcWidth, width, height, channels, nearest, linear, cubic, super, lanczos;
+    } const lines[] = {{1, 1, 1, 1, 144, 1168, 2448, 144, 2704},
+                       {1, 1, 1, 4, 144, 2704, 5520, 528, 5008},
+                       {100, 100, 100, 4, 912, 7056, 16272, 3600, 20368},
+                       {640, 320, 240, 4, 2256, 15824, 37840, 20496, 52560},
+                       {17, 17, 17, 3, 272, 2320, 5904, 784, 6288}};
+    for (const auto& line : lines) {
+        const RegionRect from = {1000, 7, line.srcWidth, 5}, to = {3, 9, line.width, line.height};
+        auto size = [&](int32_t interpolation) { return bufferSize(from, to, line.channels, interpolation); };
+        forEachLevel([&] {
+            EXPECT_EQ(size(resizeModeNearest), line.nearest);
+            EXPECT_EQ(size(resizeModeLinear | resizeFlagSmoothEdge), line.linear);
+            for (int32_t mode :
+                 {resizeModeCubic, resizeModeBSpline, resizeModeCatmullRom, resizeModeB05C03}) {
+                EXPECT_EQ(size(mode), line.cubic);
+            }
+            EXPECT_EQ(size(resizeModeSuper), line.super);
+            EXPECT_EQ(size(resizeModeLanczos | resizeFlagSubpixelEdge), line.lanczos);
+        });
+    }
+
+    static constexpr RegionRect good = {0, 0, 9, 9}, before = {-1, 0, 9, 9}, empty = {0, 0, 9, 0},
+                                huge = {0, 0, 200000000, 9};
+    expectErrors(vekiResizeGetBufSize, {{vekStsNullPtrErr, nullptr, &good, 1, 2, anyDst},
+                                        {vekStsNullPtrErr, &good, nullptr, 1, 2, anyDst},
+                                        {vekStsNullPtrErr, &before, &good, 1, 2, nullptr},
+                                        {vekStsSizeErr, &before, &good, 2, 2, anyDst},
+                                        {vekStsSizeErr, &good, &empty, 1, 2, anyDst},
+                                        {vekStsSizeErr, &good, &huge, 4, 16, anyDst},
+                                        {vekStsNumChannelsErr, &good, &good, 2, 3, anyDst},
+                                        {vekStsInterpolationErr, &good, &good, 1, 3, anyDst},
+                                        {vekStsInterpolationErr, &good, &good, 1, 9, anyDst},
+                                        {vekStsInterpolationErr, &good, &good, 1, 32, anyDst},
+                                        {vekStsInterpolationErr, &good, &good, 1,
+                                         2 | resizeFlagSmoothEdge | resizeFlagSubpixelEdge, anyDst}});
+}
+
+TEST(Resize, Errors) {
+    static constexpr RegionRect good = {0, 0, 9, 9}, before = {0, -1, 9, 9}, empty = {0, 0, 0, 9},
+                                outside = {0, 9, 1, 1};
+    const RegionSize size = {9, 9};
+    const double nan = std::nan("");
+    for (const Resize& resize : resizes) {
+        expectErrors(
+            resize.function,
+            {{vekStsNullPtrErr, nullptr, size, 9, &good, anyDst, 9, &good, 0, 0, 0, 0, 2, anyDst},
+             {vekStsNullPtrErr, anySrc, size, 9, nullptr, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
+             {vekStsNullPtrErr, anySrc, size, 9, &good, nullptr, 9, &good, 1, 1, 0, 0, 2, anyDst},
+             {vekStsNullPtrErr, anySrc, size, 9, &good, anyDst, 9, nullptr, 1, 1, 0, 0, 2, anyDst},
+             {vekStsNullPtrErr, anySrc, {0, 9}, 9, &good, anyDst, 9, &good, 1, 1, 0, 0, 2, nullptr},
+             {vekStsSizeErr, anySrc, {0, 9}, 9, &good, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
+             {vekStsSizeErr, anySrc, size, 9, &before, anyDst, 9, &good, 0, 1, 0, 0, 2, anyDst},
+             {vekStsSizeErr, anySrc, size, 9, &good, anyDst, 9, &empty, 1, 1, 0, 0, 2, anyDst},
+             {vekStsResizeFactorErr, anySrc, size, 9, &good, anyDst, 9, &good, 0, 1, 0, 0, 3, anyDst},
+             {vekStsResizeFactorErr, anySrc, size, 9, &good, anyDst, 9, &good, 1, -1, 0, 0, 2, anyDst},
+             {vekStsResizeFactorErr, anySrc, size, 9, &good, anyDst, 9, &good, 1, nan, 0, 0, 2, anyDst},
+             {vekStsInterpolationErr, anySrc, size, 9, &outside, anyDst, 9, &good, 1, 1, 0, 0, 3, anyDst},
+             {vekStsResizeFactorErr, anySrc, size, 9, &outside, anyDst, 9, &good, 0.5, 1, 0, 0, 8, anyDst},
+             {vekStsResizeFactorErr, anySrc, size, 9, &good, anyDst, 9, &good, 0.5, 1e-12, 0, 0, 8, anyDst},
+             {vekStsWrongIntersectROI, anySrc, size, 9, &outside, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
+             {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 1e300, 0, 2, anyDst},
+             {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 0, -20, 2, anyDst},
+             {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, nan, 0, 2, anyDst}});
     }
 }
 

@@ -5,6 +5,7 @@
 // The linker leaves out of a library or program what it doesn't call.
 #pragma once
 
+#include "image/resize/state.h"
 #include "zelto.h"
 
 #include <type_traits>
@@ -80,6 +81,37 @@ struct BoxesOf {
 };
 struct BoxKernels : BoxesOf<uint8_t>, BoxesOf<int16_t>, BoxesOf<uint16_t>, BoxesOf<float> {};
 
+struct ConvolutionKernels {
+    Layouts<float, const float*, RegionSize, RegionPoint> filter; // taps, their number, anchor
+};
+
+// What one row of a source gives to sums in memory: the products of `count` elements with the first tap of a
+// kernel's row, and of the same channels to their right with its others. They are added to the sums or,
+// without `accumulate`, take their place.
+template <class T>
+struct KernelRowsOf {
+    void (*accumulateKernelRow)(const T* pSrc, float* pSums, int64_t count, const float* pTaps,
+                                int32_t kernelWidth, bool accumulate);
+    // For the sums of two rows of a result, of which the upper ones are always added to. pTaps holds two rows
+    // of the kernel: the first is for the lower sums.
+    void (*accumulateKernelRowPair)(const T* pSrc, float* pUpperSums, float* pLowerSums, int64_t count,
+                                    const float* pTaps, int32_t kernelWidth, bool accumulateLower);
+};
+template <class T>
+struct EveryKernelRowOf {
+    KernelRowsOf<T> c1, c3, c4;
+};
+struct KernelRows : EveryKernelRowOf<uint8_t>, EveryKernelRowOf<int16_t>, EveryKernelRowOf<uint16_t> {
+    // Exact sums, for kernels of integers: along rows of `width` pixels...
+    void (*intFilterRowAcc_8u_C3)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
+                                  int32_t kernelWidth, bool accumulate);
+    // ... and down columns, for one row of sums or two, whatever the layout.
+    void (*intFilterColAcc_8u)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
+                               int32_t kernelHeight, bool accumulate, int32_t srcStep);
+    void (*intFilterColAcc2_8u)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
+                                int32_t kernelHeight, bool accumulate, int32_t srcStep, int32_t sumsStep);
+};
+
 template <class T>
 struct MorphologyOf {
     Layouts<T> dilate3x3, erode3x3;
@@ -131,6 +163,15 @@ struct MinMaxObject {
         findValue;
 };
 
+template <class T>
+struct ReductionsOf {
+    EveryLayout<ResizeKernel> byArea;
+};
+struct ReductionKernels : ReductionsOf<uint8_t>,
+                          ReductionsOf<uint16_t>,
+                          ReductionsOf<int16_t>,
+                          ReductionsOf<float> {};
+
 } // namespace zelto
 
 extern "C" {
@@ -140,6 +181,9 @@ const zelto::VecThresholdKernels* vecThresholdKernels();
 const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();
+const zelto::ConvolutionKernels* convolutionKernels();
+const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
+const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }

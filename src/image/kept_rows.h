@@ -28,6 +28,12 @@ public:
 
     [[gnu::always_inline]] T* operator[](int64_t y) const { return first + y % count * distance; }
 
+    // From an element of a row to the one below it, without a division.
+    [[gnu::always_inline]] const T* below(const T* element) const {
+        const int64_t offset = element - first + distance;
+        return first + (offset < count * distance ? offset : offset - count * distance);
+    }
+
 private:
     static constexpr int64_t cacheLine = 64, inCacheLine = cacheLine / sizeof(T);
 

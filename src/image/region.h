@@ -70,9 +70,18 @@ struct Region {
     [[gnu::always_inline]] const S* srcRow(int64_t y) const { return rowAt(src, srcStep, y); }
     [[gnu::always_inline]] D* dstRow(int64_t y) const { return rowAt(dst, dstStep, y); }
 
+    [[gnu::always_inline]] Region rows(int64_t y, int64_t count) const {
+        return {srcRow(y), srcStep, dstRow(y), dstStep, width, count};
+    }
+
     // What is left from row y on.
     [[gnu::always_inline]] Region fromRow(int64_t y) const {
         return {srcRow(y), srcStep, dstRow(y), dstStep, width, height - y};
+    }
+
+    // `count` elements of each row, from element `left` on.
+    [[gnu::always_inline]] Region columns(int64_t left, int64_t count) const {
+        return {src + left, srcStep, dst + left, dstStep, count, height};
     }
 
     // Calls strip(region) for parts of at most `most` elements a row, so that what is kept of a row stays in
@@ -80,7 +89,7 @@ struct Region {
     template <class Strip>
     [[gnu::always_inline]] void inStrips(int64_t most, Strip strip) const {
         for (int64_t left = 0; left < width; left += most) {
-            strip(Region{src + left, srcStep, dst + left, dstStep, min(most, width - left), height});
+            strip(columns(left, min(most, width - left)));
         }
     }
 };

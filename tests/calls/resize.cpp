@@ -17,13 +17,13 @@ static void add(const char* variant) {
     auto made = [](const Workspace& w) { return w.scaled(factor); };
     auto bufferSize = STEP(vekiResizeGetBufSize, Whole(w.size), Whole(w.scaled(factor)), 4, mode, w.dst32s);
     calls().push_back(STEP(vekiResizeSqrPixel_8u_C1R, w.src8u, w.size, w.step8, Whole(w.size), w.dst8u,
-                           2 * w.step8, Whole(w.scaled(factor)), factor, factor, 0, 0, mode,
+                           w.scaled(factor).width, Whole(w.scaled(factor)), factor, factor, 0, 0, mode,
                            w.buffer(*w.dst32s))
                           .as(variant)
                           .makes(made)
                           .before(bufferSize));
     calls().push_back(STEP(vekiResizeSqrPixel_8u_AC4R, w.src8u, w.size, 4 * w.step8, Whole(w.size), w.dst8u,
-                           8 * w.step8, Whole(w.scaled(factor)), factor, factor, 0, 0, mode,
+                           4 * w.scaled(factor).width, Whole(w.scaled(factor)), factor, factor, 0, 0, mode,
                            w.buffer(*w.dst32s))
                           .as(variant)
                           .makes(made)

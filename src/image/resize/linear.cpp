@@ -1,10 +1,28 @@
-// Linear interpolation. Weights have 14 bits; rows are filtered along x first and keep 6 bits of fraction.
+// Linear interpolation. Source rows are filtered along x, kept, and blended in pairs.
 #include "image/resize/resize.h"
 #include "image/resize/ring.h"
 
 #include <algorithm>
 
 namespace zelto::LEVEL {
+
+// Hands out the caller's buffer in arrays that begin on a multiple of 16 bytes.
+class BufferParts {
+public:
+    explicit BufferParts(uint8_t* buffer) : next((uintptr_t(buffer) + 15) & -16) {}
+
+    template <class T>
+    T* take(int64_t count) {
+        T* array = reinterpret_cast<T*>(next);
+        next += (count * sizeof(T) + 15) & -16;
+        return array;
+    }
+
+private:
+    uintptr_t next;
+};
+
+// ---- Bytes -----------------------------------------------------------------------------------------------
 
 // (a * b + 2^14) >> 15
 [[gnu::always_inline]] static inline i16x8 mulRound(i16x8 a, i16x8 b) {
@@ -17,88 +35,148 @@ namespace zelto::LEVEL {
 #endif
 }
 
-// What filters a row: where the two pixels of each column lie and what the second weighs. The tables and two
-// filtered rows fit the buffer that hosts are told to bring, also one for three channels.
-template <int channels>
-struct LinearColumns {
-    static constexpr int most = 2;
-    int lanes;        // whole vectors of them
-    int windows = 0;  // vectors side by side that hold the pixels of 8 lanes; 0 if these are more than `most`
-    bool single;      // the source has one column
-    int32_t* offsets; // of the first pixel; with windows, of them for every 8 lanes
-    i8x16* places;    // of the pixels in the windows
-    i16x8* weights;   // of the second pixel, in 15 bits
-    int16_t* free;    // behind the tables
+// The columns of 8u images. Weights have 14 bits, and filtered rows keep 6 bits of fraction.
+template <Layout layout>
+class ByteColumns {
+public:
+    using Value = int16_t;
+    static constexpr int channels = pixelLanes<layout>;
 
-    LinearColumns(const ResizeAxis& x, uint8_t* buffer)
-        : lanes((x.count * channels + 15) / 16 * 16), single(x.size == 1) {
-        uint8_t* next = reinterpret_cast<uint8_t*>((uintptr_t(buffer) + 15) & -16);
-        auto take = [&]<class T>(T*& array, int64_t bytes) {
-            array = reinterpret_cast<T*>(next);
-            next += (bytes + 15) & -16;
-        };
-        take(weights, 2 * lanes);
-        take(offsets, 4 * lanes / channels);
-        int32_t* starts;
-        take(starts, lanes / 2);
-        take(free, 0);
-        const int padded = lanes / channels;
+    const int length; // of a filtered row, in whole vectors
+
+    ByteColumns(const ResizeAxis& x, BufferParts& buffer)
+        : length((x.count * channels + 15) / 16 * 16), single(x.size == 1) {
+        const int padded = length / channels;
+        weights = buffer.take<i16x8>(length / 8);
+        offsets = buffer.take<int32_t>(padded);
         for (int i = 0; i < padded; ++i) {
             const SourcePlace place(centreOf(x, std::min(i, x.count - 1)), x.size);
             const int32_t pixel = std::clamp(place.pixel, 0, std::max(x.size - 2, 0));
             const int weight = place.pixel < pixel   ? 0
                                : place.pixel > pixel ? 1 << 14
-                                                     : int(place.fraction * 16384 + 1e-7);
-            offsets[i] = pixel * channels;
+                                                     : weightOf(place.fraction);
+            offsets[i] = pixel * layout.channels;
             for (int c = 0; c < channels; ++c) {
                 const int lane = i * channels + c;
                 weights[lane / 8][lane % 8] = int16_t(std::min(2 * weight, 32767)); // gives the same results
             }
         }
         if constexpr (targetLevel >= levelU8 && channels == 1) {
-            int needed = 1;
-            for (int i = 0; i < padded; i += 8) {
-                needed = std::max(needed, (offsets[i + 7] + 2 - offsets[i] + 15) / 16);
+            findWindows(x.size, buffer);
+        }
+    }
+
+    static int weightOf(double fraction) { return int(fraction * 16384 + 1e-7); }
+
+    // Rows beside the outermost source rows are rounded to whole levels at once.
+    void filter(const uint8_t* row, int16_t* out, bool outside) const {
+        uint8_t both[2 * layout.channels];
+        if (single) {
+            __builtin_memcpy(both, row, layout.channels);
+            __builtin_memcpy(both + layout.channels, row, layout.channels);
+            row = both;
+        }
+        auto filterAs = [&]<int windowVectors>(std::integral_constant<int, windowVectors>) {
+            outside ? filterRow<windowVectors, true>(row, out) : filterRow<windowVectors, false>(row, out);
+        };
+        if constexpr (targetLevel >= levelU8 && channels == 1) {
+            if (vectors == 1) {
+                return filterAs(std::integral_constant<int, 1>());
             }
-            if (needed > most || x.size < 16 * needed) {
-                return;
+            if (vectors == 2) {
+                return filterAs(std::integral_constant<int, 2>());
             }
-            windows = needed;
-            places = reinterpret_cast<i8x16*>(offsets); // whose room is enough for them
-            for (int i = 0; i < padded; i += 8) {
-                int32_t pixels[8];
-                __builtin_memcpy(pixels, offsets + i, sizeof pixels);
-                const int start = std::min(pixels[0], x.size - 16 * windows);
-                for (int b = 0; b < 16; ++b) {
-                    const int at = pixels[b / 2] + b % 2 - start;
-                    for (int k = 0; k < windows; ++k) {
-                        places[i / 8 * windows + k][b] = int8_t(at / 16 == k ? at % 16 : -1);
-                    }
+        }
+        filterAs(std::integral_constant<int, 0>());
+    }
+
+    void blend(const int16_t* upper, const int16_t* lower, int weight, uint8_t* dst, int pixels) const {
+        if (weight == 1 << 14) {
+            upper = lower;
+            weight = 0;
+        }
+        const i16x8 twice = broadcast<i16x8>(2 * weight);
+        auto eight = [&](int i) {
+            const i16x8 a = load<i16x8>(upper + i), change = load<i16x8>(lower + i) - a;
+            const i16x8 sum = a + mulHigh(i16x8(change + change), twice);
+#ifdef __SSSE3__
+            return mulRound(sum, broadcast<i16x8>(512));
+#else
+            return i16x8((sum + 32) >> 6);
+#endif
+        };
+        const int lanes = pixels * channels;
+        auto step = [&](int i, int count) {
+            storePixels<layout>(dst + i / channels * layout.channels, pack<u8x16>(eight(i), eight(i + 8)),
+                                count);
+        };
+        int i = 0;
+        for (; i + 16 <= lanes; i += 16) {
+            step(i, 16);
+        }
+        if (i < lanes) {
+            step(i, lanes - i);
+        }
+    }
+
+private:
+    // Where the pixels of 8 lanes are close together, shuffles take them from one or two vectors side by
+    // side.
+    void findWindows(int32_t srcWidth, BufferParts& buffer) {
+        const int padded = length / channels;
+        int needed = 1;
+        for (int i = 0; i < padded; i += 8) {
+            needed = std::max(needed, (offsets[i + 7] + 2 - offsets[i] + 15) / 16);
+        }
+        if (needed > 2 || srcWidth < 16 * needed) {
+            return;
+        }
+        vectors = needed;
+        shuffles = reinterpret_cast<i8x16*>(offsets); // whose room is enough for them
+        int32_t* const starts = buffer.take<int32_t>(padded / 8);
+        for (int i = 0; i < padded; i += 8) {
+            int32_t pixels[8];
+            __builtin_memcpy(pixels, offsets + i, sizeof pixels);
+            const int start = std::min(pixels[0], srcWidth - 16 * vectors);
+            for (int b = 0; b < 16; ++b) {
+                const int place = pixels[b / 2] + b % 2 - start;
+                for (int k = 0; k < vectors; ++k) {
+                    shuffles[i / 8 * vectors + k][b] = int8_t(place / 16 == k ? place % 16 : -1); // -1: 0
                 }
-                starts[i / 8] = start;
             }
-            offsets = starts;
+            starts[i / 8] = start;
+        }
+        offsets = starts;
+    }
+
+    // A pixel of several channels and the next one.
+    [[gnu::always_inline]] static uint64_t twoPixels(const uint8_t* p) {
+        if constexpr (layout.channels == 3) {
+            uint64_t six = 0;
+            __builtin_memcpy(&six, p, 6);
+            return six >> 24 << 32 | (six & 0xFFFFFF);
+        } else {
+            return load<uint64_t>(p);
         }
     }
 
     // Both pixels' values for 8 lanes in turn.
-    template <int n>
+    template <int windowVectors>
     [[gnu::always_inline]] u8x16 pairs(const uint8_t* row, int group) const {
-        if constexpr (n > 0) {
+        if constexpr (windowVectors > 0) {
             const uint8_t* from = row + offsets[group];
-            u8x16 bytes = shuffleBytes(load<u8x16>(from), places[group * n]);
-            if constexpr (n == 2) {
-                bytes |= shuffleBytes(load<u8x16>(from + 16), places[group * n + 1]);
+            u8x16 bytes = shuffleBytes(load<u8x16>(from), shuffles[group * windowVectors]);
+            if constexpr (windowVectors == 2) {
+                bytes |= shuffleBytes(load<u8x16>(from + 16), shuffles[group * 2 + 1]);
             }
             return bytes;
         } else if constexpr (channels == 4) {
-            const u64x2 two = {load<uint64_t>(row + offsets[2 * group]),
-                               load<uint64_t>(row + offsets[2 * group + 1])};
+            const u64x2 v = {twoPixels(row + offsets[2 * group]), twoPixels(row + offsets[2 * group + 1])};
 #ifdef __SSSE3__
-            return shuffleBytes(u8x16(two), i8x16{0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15});
+            return shuffleBytes(u8x16(v), i8x16{0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15});
 #else
-            const __m128i v = __m128i(two), second = _mm_srli_epi64(v, 32);
-            return u8x16(_mm_unpacklo_epi64(_mm_unpacklo_epi8(v, second), _mm_unpackhi_epi8(v, second)));
+            const auto [low, high] = interleave(u8x16(v), u8x16(v >> 32));
+            return u8x16(interleave(u64x2(low), u64x2(high)).low);
 #endif
         } else {
             u16x8 v;
@@ -109,21 +187,20 @@ struct LinearColumns {
         }
     }
 
-    // Rows beside the outermost source rows are rounded to whole levels at once.
-    template <int n, bool whole>
+    template <int windowVectors, bool whole>
     void filterRow(const uint8_t* row, int16_t* out) const {
-        constexpr int8_t u = whole ? 1 : 64;
-        const LinearColumns columns = *this; // whose pointers stay in registers
-        for (int i = 0; i < columns.lanes; i += 16) {
+        constexpr int8_t unit = whole ? 1 : 64;
+        const ByteColumns columns = *this; // whose pointers stay in registers
+        for (int i = 0; i < columns.length; i += 16) {
 #pragma GCC unroll 2
             for (int group = i / 8; group < i / 8 + 2; ++group) {
-                const u8x16 v = columns.template pairs<n>(row, group);
+                const u8x16 v = columns.template pairs<windowVectors>(row, group);
 #ifdef __SSSE3__
-                const i16x8 first = mulAddPairs(v, i8x16(broadcast<i16x8>(u)));
-                const i16x8 change = mulAddPairs(v, i8x16(broadcast<i16x8>(u * 256 + uint8_t(-u))));
+                const i16x8 first = mulAddPairs(v, i8x16(broadcast<i16x8>(unit)));
+                const i16x8 change = mulAddPairs(v, i8x16(broadcast<i16x8>(unit * 256 + uint8_t(-unit))));
 #else
-                const i16x8 first = i16x8(v & u8x16(broadcast<i16x8>(255))) * u;
-                const i16x8 change = i16x8(u16x8(v) >> 8) * u - first;
+                const i16x8 first = i16x8(v & u8x16(broadcast<i16x8>(255))) * unit;
+                const i16x8 change = i16x8(u16x8(v) >> 8) * unit - first;
 #endif
                 const i16x8 sum = first + mulRound(change, columns.weights[group]);
                 store(out + 8 * group, whole ? sum << 6 : sum);
@@ -131,83 +208,110 @@ struct LinearColumns {
         }
     }
 
-    void filter(const uint8_t* row, int16_t* out, bool whole) const {
-        uint8_t both[2 * channels];
-        if (single) {
-            __builtin_memcpy(both, row, channels);
-            __builtin_memcpy(both + channels, row, channels);
-            row = both;
-        }
-        auto run = [&]<int n>(std::integral_constant<int, n>) {
-            whole ? filterRow<n, true>(row, out) : filterRow<n, false>(row, out);
-        };
-        if constexpr (targetLevel >= levelU8 && channels == 1) {
-            if (windows) {
-                windows == 1 ? run(std::integral_constant<int, 1>()) : run(std::integral_constant<int, 2>());
-                return;
-            }
-        }
-        run(std::integral_constant<int, 0>());
-    }
+    const bool single; // the source has one column
+    i16x8* weights;    // of the second pixel, in 15 bits
+    int32_t* offsets;  // of the first pixel; with windows, of these, for every 8 lanes
+    int vectors = 0;   // of a window
+    i8x16* shuffles;
 };
 
-// The mean of two filtered rows, of which the second weighs weight / 2^14, less than 1.
-template <int channels>
-static void blendRows(const int16_t* first, const int16_t* second, int weight, uint8_t* dst, int lanes) {
-    const i16x8 twice = broadcast<i16x8>(2 * weight);
-    auto blend = [&](int i) {
-        const i16x8 a = load<i16x8>(first + i), change = load<i16x8>(second + i) - a;
-        const i16x8 sum = a + mulHigh(i16x8(change + change), twice);
-#ifdef __SSSE3__
-        return mulRound(sum, broadcast<i16x8>(512));
-#else
-        return i16x8((sum + 32) >> 6);
-#endif
-    };
-    int i = 0;
-    auto step = [&](int count) {
-        u8x16 v = pack<u8x16>(blend(i), blend(i + 8));
-        if (channels == 4) {
-            v = keepAlpha(v, count < 16 ? loadPart<u8x16>(dst + i, count) : load<u8x16>(dst + i));
+// ---- Other types -----------------------------------------------------------------------------------------
+
+// The columns of images of other types. Filtered rows hold the type's own values, without alpha.
+template <class T, Layout layout>
+class PlainColumns {
+public:
+    using Value = T;
+    static constexpr int channels = layout.channels - layout.keepsAlpha;
+    using Weight = std::conditional_t<std::is_same_v<T, float>, float, int32_t>;
+
+    const int length;
+
+    PlainColumns(const ResizeAxis& x, BufferParts& buffer)
+        : length(x.count * channels), pixels(buffer.take<int32_t>(x.count)),
+          weights(buffer.take<Weight>(x.count)), last(x.size - 1) {
+        for (int i = 0; i < x.count; ++i) {
+            const SourcePlace place(centreOf(x, i), x.size);
+            pixels[i] = place.pixel;
+            weights[i] = weightOf(place.fraction);
         }
-        count < 16 ? storePart(dst + i, v, count) : store(dst + i, v);
-    };
-    for (; i + 16 <= lanes; i += 16) {
-        step(16);
     }
-    if (i < lanes) {
-        step(lanes - i);
+
+    static Weight weightOf(double fraction) {
+        return std::is_same_v<T, float> ? Weight(fraction) : Weight(fraction * 16384 + 1e-7);
     }
-}
+
+    void filter(const T* row, T* out, bool outside) const {
+        for (int i = 0; i < length / channels; ++i) {
+            const int32_t first = std::max(pixels[i], 0), second = std::min(pixels[i] + 1, last);
+            const auto *a = elements(row) + int64_t(first) * layout.channels,
+                       *b = elements(row) + int64_t(second) * layout.channels;
+            for (int c = 0; c < channels; ++c, ++out) {
+                if (std::is_same_v<T, float> && !outside) {
+                    *out = first == second ? T(a[c]) : a[c] + (b[c] - a[c]) * weights[i];
+                } else {
+                    *out = mean(a[c], b[c], weights[i]);
+                }
+            }
+        }
+    }
+
+    void blend(const T* upper, const T* lower, Weight weight, T* dst, int count) const {
+        for (int i = 0; i < count; ++i) {
+            for (int c = 0; c < channels; ++c, ++upper, ++lower) {
+                elements(dst)[i * layout.channels + c] =
+                    upper == lower ? *upper : mean(*upper, *lower, weight);
+            }
+        }
+    }
+
+private:
+    [[gnu::always_inline]] static T mean(T a, T b, Weight weight) {
+        if constexpr (std::is_same_v<T, float>) {
+            return (1 - weight) * a + weight * b;
+        } else {
+            return T((a * (16384 - weight) + b * weight + 8192) >> 14); // halves go up
+        }
+    }
+
+    int32_t* pixels; // at or before the centres
+    Weight* weights; // of the next ones
+    int32_t last;
+};
+
+// ---- All of it -------------------------------------------------------------------------------------------
 
 template <class T, Layout layout>
 void resizeByLinear(const ResizeState& state) {
-    constexpr int channels = layout.channels;
-    const SourcePlace column(centreOf(state.x, 0), state.x.size), first(centreOf(state.y, 0), state.y.size);
-    if (column.fraction == 0.5 && first.fraction == 0.5 &&
-        resizeByHalves<T, layout>(state, column.pixel, first.pixel)) {
-        return;
+    constexpr bool bytes = std::is_same_v<T, uint8_t>;
+    if constexpr (bytes) {
+        const SourcePlace column(centreOf(state.x, 0), state.x.size), row(centreOf(state.y, 0), state.y.size);
+        if (column.fraction == 0.5 && row.fraction == 0.5 &&
+            resizeByHalves<T, layout>(state, column.pixel, row.pixel)) {
+            return;
+        }
     }
-    LinearColumns<channels> columns(state.x, state.buffer);
-    RowRing<int16_t, 2> ring(columns.free, columns.lanes);
+    using Columns = std::conditional_t<bytes, ByteColumns<layout>, PlainColumns<T, layout>>;
+    using Value = typename Columns::Value;
+    BufferParts buffer(state.buffer);
+    const Columns columns(state.x, buffer);
+    using Ring = RowRing<Value, 2>;
+    Ring ring(buffer.take<Value>(Ring::room(columns.length)), columns.length);
     forEachPlane<T, layout>(state, [&](const Region<T>& image) {
         ring.clear();
-        for (int64_t y = 0; y < state.y.count; ++y) {
+        for (int64_t y = 0; y < image.height; ++y) {
             const SourcePlace place(centreOf(state.y, y), state.y.size);
             const bool outside = place.pixel < 0 || place.pixel == state.y.size - 1;
-            int32_t row = std::max(place.pixel, 0);
-            int weight = outside ? 0 : int(place.fraction * 16384 + 1e-7);
-            if (weight == 1 << 14) {
-                ++row;
-                weight = 0;
-            }
+            const int32_t row = std::max(place.pixel, 0);
             auto filtered = [&](int32_t r) {
                 return ring.find(r & 1, 2 * int64_t(r) + outside,
-                                 [&](int16_t* out) { columns.filter(image.srcRow(r), out, outside); });
+                                 [&](Value* out) { columns.filter(image.srcRow(r), out, outside); });
             };
-            const int16_t* upper = filtered(row);
-            const int16_t* second = weight ? filtered(row + 1) : upper;
-            blendRows<channels>(upper, second, weight, image.dstRow(y), state.x.count * channels);
+            const auto weight = Columns::weightOf(place.fraction);
+            const Value* upper = filtered(row);
+            // A float that is infinite counts even without a weight.
+            const bool alone = outside || (weight == 0 && !std::is_same_v<T, float>);
+            columns.blend(upper, alone ? upper : filtered(row + 1), weight, image.dstRow(y), state.x.count);
         }
     });
 }

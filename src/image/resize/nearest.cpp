@@ -1,91 +1,116 @@
-// Nearest neighbour.
+// Nearest neighbour: a pixel becomes the source pixel that its centre falls on.
 #include "image/resize/resize.h"
 
 #include <algorithm>
 
 namespace zelto::LEVEL {
 
-// 16 bytes of a row from places that lie in `windows` neighbouring vectors.
-template <int windows>
-[[gnu::always_inline]] static inline u8x16 gatherBytes(const uint8_t* from, const i8x16* places) {
-    u8x16 bytes{};
-    for (int k = 0; k < windows; ++k) {
-        // What lies outside the vector has the highest bit set, which gives 0.
-        bytes |= shuffleBytes(load<u8x16>(from + 16 * k), places[k]);
-    }
-    return bytes;
+static int32_t nearestPixel(const ResizeAxis& axis, int64_t i) {
+    const double place = ((double(axis.first + i) + 0.5) * axis.invFactor + axis.offset) - 1e-10;
+    return int32_t(place > 0 ? place < axis.size - 1 ? place : axis.size - 1 : 0);
 }
+
+// The source pixels of a strip of columns. Where they are close together, 16 bytes of a row come from up to
+// three vectors side by side, a window, by one shuffle of each.
+template <class T, Layout layout>
+class NearestColumns {
+public:
+    static constexpr int pixelSize = sizeof(T) * layout.channels;
+    static constexpr int most = std::min(4096, 16384 / pixelSize); // long rows: memory likes them best
+
+    NearestColumns(const ResizeAxis& x, int64_t left) : count(int(std::min<int64_t>(most, x.count - left))) {
+        for (int i = 0; i < count; ++i) {
+            pixels[i] = nearestPixel(x, left + i);
+        }
+        if constexpr (targetLevel >= levelU8) {
+            findWindows(int64_t(x.size) * pixelSize);
+        }
+    }
+
+    int rowSize() const { return count * pixelSize; }
+
+    void copyRow(const T* src, T* dst) const {
+        switch (vectors) {
+        case 0:
+            return copyRow<0>(src, dst);
+        case 1:
+            return copyRow<1>(src, dst);
+        case 2:
+            return copyRow<2>(src, dst);
+        default:
+            return copyRow<3>(src, dst);
+        }
+    }
+
+private:
+    // Where in a source row the pixel lies that gives a byte of the result.
+    int64_t pixelFor(int byte) const { return int64_t(pixels[byte / pixelSize]) * pixelSize; }
+
+    void findWindows(int64_t srcRowSize) {
+        int64_t widest = 0;
+        for (int i = 0; i + 16 <= rowSize(); i += 16) {
+            widest = std::max(widest, pixelFor(i + 15) + pixelSize - pixelFor(i));
+        }
+        const int needed = int(std::min<int64_t>((widest + 15) / 16, 4));
+        if (needed > 3 || 16 * needed > srcRowSize) {
+            return;
+        }
+        vectors = needed;
+        for (int i = 0; i + 16 <= rowSize(); i += 16) {
+            const int64_t start = std::min(pixelFor(i), srcRowSize - 16 * vectors);
+            starts[i / 16] = start;
+            for (int b = 0; b < 16; ++b) {
+                const int place = int(pixelFor(i + b) - start) + (i + b) % pixelSize;
+                for (int k = 0; k < vectors; ++k) {
+                    shuffles[i / 16 * vectors + k][b] = int8_t(place / 16 == k ? place % 16 : -1); // -1: 0
+                }
+            }
+        }
+    }
+
+    template <int windowVectors>
+    void copyRow(const T* src, T* dst) const {
+        constexpr int lanes = 16 / sizeof(T);
+        int i = 0;
+        for (; windowVectors > 0 && i + 16 <= rowSize(); i += 16) {
+            const char* window = reinterpret_cast<const char*>(src) + starts[i / 16];
+            u8x16 bytes{};
+            for (int k = 0; k < windowVectors; ++k) {
+                bytes |= shuffleBytes(load<u8x16>(window + 16 * k), shuffles[i / 16 * windowVectors + k]);
+            }
+            if constexpr (layout.keepsAlpha) {
+                storePixels<layout>(dst + i / sizeof(T), Vector<T>(bytes), lanes);
+            } else {
+                store(dst + i / sizeof(T), bytes);
+            }
+        }
+        for (int pixel = i / pixelSize; pixel < count; ++pixel) {
+            __builtin_memcpy(dst + pixel * layout.channels, src + int64_t(pixels[pixel]) * layout.channels,
+                             pixelSize - layout.keepsAlpha * sizeof(T));
+        }
+    }
+
+    int count;
+    int32_t pixels[most];
+    int vectors = 0; // of a window
+    int64_t starts[most * pixelSize / 16];
+    i8x16 shuffles[most * pixelSize / 16 * 3];
+};
 
 template <class T, Layout layout>
 void resizeByNearest(const ResizeState& state) {
-    constexpr int channels = layout.channels;
-    constexpr int strip = 4096, stripBytes = strip * channels, most = 3;
-    int32_t offsets[strip], starts[stripBytes / 16];
-    i8x16 places[stripBytes / 16 * most];
-    auto index = [](const ResizeAxis& axis, int64_t i) {
-        const double place = ((double(axis.first + i) + 0.5) * axis.invFactor + axis.offset) - 1e-10;
-        return int32_t(place > 0 ? place < axis.size - 1 ? place : axis.size - 1 : 0);
-    };
-    for (int64_t left = 0; left < state.x.count; left += strip) {
-        const int count = int(std::min<int64_t>(strip, state.x.count - left)), bytes = count * channels;
-        for (int i = 0; i < count; ++i) {
-            offsets[i] = channels * index(state.x, left + i);
-        }
-        const int64_t rowBytes = int64_t(state.x.size) * channels;
-        auto windowsNeeded = [&] {
-            int needed = 1;
-            for (int i = 0; i + 16 <= bytes; i += 16) {
-                const int span = offsets[(i + 15) / channels] + channels - offsets[i / channels];
-                needed = std::max(needed, (span + 15) / 16);
-            }
-            return needed <= most && 16 * needed <= rowBytes ? needed : 0;
-        };
-        const int windows = targetLevel >= levelU8 ? windowsNeeded() : 0;
-        for (int i = 0; windows && i + 16 <= bytes; i += 16) {
-            const int64_t start = std::min<int64_t>(offsets[i / channels], rowBytes - 16 * windows);
-            starts[i / 16] = int32_t(start);
-            for (int b = 0; b < 16; ++b) {
-                const int64_t place = offsets[(i + b) / channels] + (i + b) % channels - start;
-                for (int k = 0; k < windows; ++k) {
-                    places[i / 16 * windows + k][b] = place / 16 == k ? place % 16 : -1;
-                }
-            }
-        }
-        auto gatherRow = [&]<int n>(std::integral_constant<int, n>, const uint8_t* src, uint8_t* dst) {
-            int i = 0;
-            for (; n && i + 16 <= bytes; i += 16) {
-                u8x16 v = gatherBytes<n>(src + starts[i / 16], places + i / 16 * n);
-                if (channels == 4) {
-                    v = keepAlpha(v, load<u8x16>(dst + i));
-                }
-                store(dst + i, v);
-            }
-            for (i /= channels; i < count; ++i) {
-                if constexpr (channels == 4) {
-                    constexpr uint32_t alpha = 0xFF000000;
-                    uint8_t* to = dst + 4 * i;
-                    store(to, (load<uint32_t>(src + offsets[i]) & ~alpha) | (load<uint32_t>(to) & alpha));
-                } else {
-                    dst[i] = src[offsets[i]];
-                }
-            }
-        };
+    using Columns = NearestColumns<T, layout>;
+    for (int64_t left = 0; left < state.x.count; left += Columns::most) {
+        const Columns columns(state.x, left);
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
             int32_t latest = -1;
-            for (int64_t y = 0; y < state.y.count; ++y) {
-                const int32_t row = index(state.y, y);
-                const uint8_t* src = image.srcRow(row);
-                uint8_t* dst = image.dstRow(y) + left * channels;
-                if (channels == 1 && row == latest) {
-                    __builtin_memcpy(dst, dst - image.dstStep, bytes);
-                } else if (windows == 1) {
-                    gatherRow(std::integral_constant<int, 1>(), src, dst);
-                } else if (windows == 2) {
-                    gatherRow(std::integral_constant<int, 2>(), src, dst);
-                } else if (windows == 3) {
-                    gatherRow(std::integral_constant<int, 3>(), src, dst);
+            for (int64_t y = 0; y < image.height; ++y) {
+                const int32_t row = nearestPixel(state.y, y);
+                T* dst = image.dstRow(y) + left * layout.channels;
+                if (row == latest && !layout.keepsAlpha) {
+                    __builtin_memcpy(dst, rowAt(dst, image.dstStep, -1), columns.rowSize());
                 } else {
-                    gatherRow(std::integral_constant<int, 0>(), src, dst);
+                    columns.copyRow(image.srcRow(row), dst);
                 }
                 latest = row;
             }
