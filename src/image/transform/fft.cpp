@@ -8,17 +8,12 @@ namespace zelto::LEVEL {
 
 struct ImageFft : ImageFftSpec {
     int64_t width, height;
-    float scale[2]; // forward, inverse
+    Scales scales;
     FourierTables tables;
 
     ImageFft(TableMemory& memory, int32_t orderX, int32_t orderY, int32_t flag)
         : ImageFftSpec{imageFftKind}, width(int64_t(1) << orderX), height(int64_t(1) << orderY),
-          tables(memory, max(width, height), height) {
-        const double area = double(width) * double(height);
-        const float root = flag == 4 ? float(1 / sqrt(area)) : 1;
-        scale[0] = flag == 1 ? float(1 / area) : root;
-        scale[1] = flag == 2 ? float(1 / area) : root;
-    }
+          scales(flag, double(width) * double(height)), tables(memory, max(width, height), height) {}
 };
 
 // `lanes` complex values lie as two vectors in a row: real and imaginary parts by turns, or pixels of them.
@@ -49,7 +44,7 @@ template <bool inverse, Layout layout, class V>
 [[gnu::flatten]] static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
     auto* z = reinterpret_cast<Complex<V>*>(work);
     forEachRows<V, layout>(region, [&](auto load, auto store) {
-        transformReal<inverse>(z, fft.width, fft.scale[inverse], fft.tables, load, store);
+        transformReal<inverse>(z, fft.width, fft.scales[inverse], fft.tables, load, store);
     });
 }
 
@@ -184,10 +179,8 @@ INVERSE_IN_PLACE(vekiFFTInv_PackToR_32f_AC4IR, AC4)
 
 StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag,
                                   int32_t) {
-    auto isBeyond = [=](int32_t most) { return min(orderX, orderY) < 0 || max(orderX, orderY) > most; };
-    if (StatusCode error = nullError(ppFFTSpec) ?: errorIf(isBeyond(30), vekStsFftOrderErr)
-                               ?: errorIf(flag != 1 && flag != 2 && flag != 4 && flag != 8, vekStsFftFlagErr)
-                               ?: errorIf(isBeyond(27), vekStsFftOrderErr)) {
+    if (StatusCode error =
+            nullError(ppFFTSpec) ?: orderError(min(orderX, orderY), max(orderX, orderY), flag)) {
         return error;
     }
     auto* fft = makeObject<ImageFft>(orderX, orderY, flag);

@@ -7,6 +7,10 @@
 #include <cmath>
 #include <numbers>
 
+// For the small functions that passes are made of: inlined only where the compiler thinks fit, or later than
+// that, they cost a tenth of the speed.
+#define INLINED __attribute__((always_inline))
+
 namespace zelto::LEVEL {
 
 // One point of every line, at any address.
@@ -30,8 +34,8 @@ template <class V>
     return {a.re * b, a.im * b};
 }
 
-template <class V>
-[[gnu::always_inline]] inline Complex<V> operator*(Complex<V> a, Complex<float> b) {
+template <class V, class W>
+[[gnu::always_inline]] inline Complex<V> operator*(Complex<V> a, Complex<W> b) {
     return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
 }
 
@@ -105,8 +109,9 @@ template <int points, class V, class In, class Out>
     } else {
         constexpr int half = points / 2;
         Complex<V> even[half], odd[half];
-        butterfly<half, V>(in, [&](int k, Complex<V> z) { even[k] = z; });
-        butterfly<half, V>([&](int j) { return in(half + j); }, [&](int k, Complex<V> z) { odd[k] = z; });
+        butterfly<half, V>(in, [&](int k, Complex<V> z) INLINED { even[k] = z; });
+        butterfly<half, V>([&](int j) INLINED { return in(half + j); },
+                           [&](int k, Complex<V> z) INLINED { odd[k] = z; });
 #pragma GCC unroll 4
         for (int k = 0; k < half; ++k) {
             const Complex<V> z = turned(odd[k], 8 * k / points);
@@ -199,20 +204,20 @@ template <int... constants, class Body>
 template <int parts, class V, class Out>
 [[gnu::always_inline]] inline void join(const Complex<V>* z, int64_t k, int64_t n, const Factors* records,
                                         Out out) {
-    butterfly<parts, V>([&](int j) { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
-                        [&](int j, Complex<V> point) { out(k + j * n, point); });
+    butterfly<parts, V>([&](int j) INLINED { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
+                        [&](int j, Complex<V> point) INLINED { out(k + j * n, point); });
 }
 
 // The transform of points in bit-reversed order, one part after the other: most passes run within the
-// first-level cache. What a pass is made of has to be inlined, or its points would go through memory.
+// first-level cache.
 template <class V, bool firstPass = true>
-[[gnu::noinline, gnu::flatten]] static void transformInPlace(Complex<V>* z, int64_t points,
-                                                             const Factors* table) {
-    auto put = [&](int64_t i, Complex<V> point) { z[i] = point; };
+static void transformInPlace(Complex<V>* z, int64_t points, const Factors* table) {
+    auto put = [&](int64_t i, Complex<V> point) INLINED { z[i] = point; };
     if (points <= 8) {
         if (firstPass) {
-            withConstant<1, 2, 4, 8>(points,
-                                     [&](auto few) { butterfly<few, V>([&](int j) { return z[j]; }, put); });
+            withConstant<1, 2, 4, 8>(points, [&](auto few) INLINED {
+                butterfly<few, V>([&](int j) INLINED { return z[j]; }, put);
+            });
         }
         return;
     }
@@ -220,7 +225,7 @@ template <class V, bool firstPass = true>
     for (int64_t i = 0; i < points; i += n) {
         transformInPlace<V, firstPass>(z + i, n, table);
     }
-    withConstant<2, 4, 8>(parts, [&](auto constant) {
+    withConstant<2, 4, 8>(parts, [&](auto constant) INLINED {
         for (int64_t k = 0; k < n; ++k) {
             join<constant>(z, k, n, factorsOf(table, n), put);
         }
@@ -229,8 +234,7 @@ template <class V, bool firstPass = true>
 
 // The same for lengths that have prime factors 3, 5 and 7 too, in the order of fillOrder.
 template <class V>
-[[gnu::noinline, gnu::flatten]] static void transformAnyInPlace(Complex<V>* z, int64_t points,
-                                                                const Factors* table) {
+static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* table) {
     if (isPowerOfTwo(points)) {
         transformInPlace(z, points, table);
         return;
@@ -240,9 +244,10 @@ template <class V>
     for (int64_t i = 0; i < points; i += n) {
         transformAnyInPlace(z + i, n, table);
     }
-    withConstant<3, 5, 7>(parts, [&](auto constant) {
+    withConstant<3, 5, 7>(parts, [&](auto constant) INLINED {
         for (int64_t k = 0; k < n; ++k) {
-            join<constant>(z, k, n, factorsOf(table, n), [&](int64_t i, Complex<V> point) { z[i] = point; });
+            join<constant>(z, k, n, factorsOf(table, n),
+                           [&](int64_t i, Complex<V> point) INLINED { z[i] = point; });
         }
     });
 }
@@ -253,14 +258,14 @@ template <class V>
 template <class V, class In, class Out>
 [[gnu::always_inline]] inline void transform(Complex<V>* z, int lines, int64_t points, const Factors* table,
                                              In in, Out out) {
-    withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&](auto few) {
+    withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&](auto few) INLINED {
         const int64_t count = points / few;
         ReversedCounter place(count);
         for (int64_t i = 0; i < count; ++i, ++place) {
             for (int line = 0; line < lines; ++line) {
                 Complex<V>* to = z + line * points + place * few;
-                butterfly<few, V>([&](int j) { return in(line, i + partAt(j, few) * count); },
-                                  [&](int j, Complex<V> point) { to[j] = point; });
+                butterfly<few, V>([&](int j) INLINED { return in(line, i + partAt(j, few) * count); },
+                                  [&](int j, Complex<V> point) INLINED { to[j] = point; });
             }
         }
     });
@@ -268,11 +273,11 @@ template <class V, class In, class Out>
     for (int64_t i = 0; i < lines * points; i += n) {
         transformInPlace<V, false>(z + i, n, table);
     }
-    withConstant<2, 4, 8>(parts, [&](auto constant) {
+    withConstant<2, 4, 8>(parts, [&](auto constant) INLINED {
         for (int64_t k = 0; k < n; ++k) {
             for (int line = 0; line < lines; ++line) {
                 join<constant>(z + line * points, k, n, factorsOf(table, n),
-                               [&](int64_t i, Complex<V> point) { out(line, i, point); });
+                               [&](int64_t i, Complex<V> point) INLINED { out(line, i, point); });
             }
         }
     });
