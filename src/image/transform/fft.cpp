@@ -122,10 +122,12 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
         return error;
     }
     const auto& fft = *static_cast<const ImageFft*>(pSpec);
-    // Points of several vectors side by side are faster, but a host's buffer has room for one: it has 64
-    // bytes for each row or 16 for each column.
+    // Points of several vectors side by side are faster, of more where rows lie pages apart, if there is so
+    // much memory. A host's buffer has room for one: it has 64 bytes for each row or 16 for each column.
     constexpr int64_t pointBytes = sizeof(Complex<FloatVector>);
-    const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(int64_t(8), fft.width / (2 * floatLanes)));
+    const int64_t most =
+        min(int64_t(fft.width * layout.channels < 2048 ? 8 : 16), INT32_MAX / (fft.height * pointBytes));
+    const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(most, fft.width / (2 * floatLanes)));
     const Scratch<char> scratch(pBuffer ? 0 : max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
     if (!pBuffer && !scratch) {
         return vekStsMemAllocErr;
