@@ -82,8 +82,7 @@ static void convolve(Complex<V>* z, const CosineTables& tables) {
 // Transforms `count` columns, two vectors at a time: the real and the imaginary parts of points. z has room
 // for twice tables.points of each pair.
 template <Layout layout, class V>
-[[gnu::flatten]] static void transformColumns(const Region<float>& region, const CosineTables& tables,
-                                              Complex<V>* z) {
+static void transformColumns(const Region<float>& region, const CosineTables& tables, Complex<V>* z) {
     constexpr int lanes = lanesOf<V>;
     const int64_t length = tables.length, stride = 2 * tables.points;
     if (length == 1) { // as it is, whatever it is
@@ -92,7 +91,7 @@ template <Layout layout, class V>
         });
         return;
     }
-    auto eachPair = [&](auto body) {
+    auto eachPair = [&](auto body) INLINED {
         int64_t x = 0;
         Complex<V>* points = z;
         for (; x <= region.width - 2 * lanes; x += 2 * lanes, points += stride) {
@@ -108,7 +107,7 @@ template <Layout layout, class V>
         // rotation.
         const int64_t j = tables.isConvolution() ? i : tables.order[i];
         const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
-        eachPair([&](Complex<V>* points, int64_t x, auto low, auto high) {
+        eachPair([&](Complex<V>* points, int64_t x, auto low, auto high) INLINED {
             points[i] = {low.load(from + x), high.load(from + x + lanes)};
         });
     }
@@ -122,8 +121,8 @@ template <Layout layout, class V>
     for (int64_t k = 0; k <= length / 2; ++k) {
         const int64_t mirrored = k ? length - k : 0;
         const Complex<float> by = tables.rotations[k];
-        eachPair([&](const Complex<V>* points, int64_t x, auto low, auto high) {
-            auto put = [&](int64_t y, Complex<V> values) {
+        eachPair([&](const Complex<V>* points, int64_t x, auto low, auto high) INLINED {
+            auto put = [&](int64_t y, Complex<V> values) INLINED {
                 float* to = region.dstRow(y) + x;
                 storePixels<layout>(to, V(values.re), low);
                 storePixels<layout>(to + lanes, V(values.im), high);

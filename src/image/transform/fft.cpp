@@ -41,9 +41,9 @@ template <int channels, class V>
 }
 
 template <bool inverse, Layout layout, class V>
-[[gnu::flatten]] static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
+static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
     auto* z = reinterpret_cast<Complex<V>*>(work);
-    forEachRows<V, layout>(region, [&](auto load, auto store) {
+    forEachRows<V, layout>(region, [&](auto load, auto store) INLINED {
         transformReal<inverse>(z, fft.width, fft.scales[inverse], fft.tables, load, store);
     });
 }
@@ -79,20 +79,19 @@ static void transformRealColumns(const Region<float>& region, const ImageFft& ff
 
 // All other columns, `vectors` pairs of vectors at a time.
 template <bool inverse, Layout layout>
-[[gnu::flatten]] static void transformColumns(const Region<float>& region, const ImageFft& fft,
-                                              int64_t vectors, char* work) {
+static void transformColumns(const Region<float>& region, const ImageFft& fft, int64_t vectors, char* work) {
     using V = FloatVector;
     constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
     auto* z = reinterpret_cast<Complex<V>*>(work);
     auto swap = [](Complex<V> point) { return inverse ? swapped(point) : point; };
-    auto strip = [&](int64_t x, int pairs, auto low, auto high) {
+    auto strip = [&](int64_t x, int pairs, auto low, auto high) INLINED {
         transform(
             z, pairs, fft.height, fft.tables.factors,
-            [&](int i, int64_t y) {
+            [&](int i, int64_t y) INLINED {
                 const float* from = region.srcRow(y) + x + i * pair;
                 return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
             },
-            [&](int i, int64_t y, Complex<V> point) {
+            [&](int i, int64_t y, Complex<V> point) INLINED {
                 float* to = region.dstRow(y) + x + i * pair;
                 const Interleaved<V> values = joined<channels, V>(swap(point));
                 storePixels<layout>(to, values.low, low);

@@ -181,7 +181,7 @@ template <bool inverse, class Z>
 }
 
 template <bool inverse, class Points>
-[[gnu::flatten]] static void transformPoints(const Fft& fft, const Points& points, uint8_t* work) {
+static void transformPoints(const Fft& fft, const Points& points, uint8_t* work) {
     if (fft.length == 1) {
         points.put(0, points.get(0));
         return;
@@ -272,7 +272,7 @@ static StatusCode dctFwd(const float* pSrc, float* pDst, const DctSpec* pSpec, u
 // Every eighth of 8 * length points, from each of the first four on: their transforms, one behind the other,
 // in blocks of four real and four imaginary parts.
 template <bool inverse, class Points>
-[[gnu::flatten]] static StatusCode transformEighths(const Points& points, float* dst, const FftSpec* pSpec) {
+static StatusCode transformEighths(const Points& points, float* dst, const FftSpec* pSpec) {
     const auto& fft = *static_cast<const Fft*>(pSpec);
     const int64_t n = fft.length;
     const Scratch<Complex<f32x4>> z(n);
@@ -303,8 +303,7 @@ template <bool inverse, class Points>
 // Joins eight such transforms to that of all their points, which the spec is for: four points of each at a
 // time, up to `count`.
 template <bool inverse, class Points>
-[[gnu::flatten]] static StatusCode joinEighths(const float* src, int64_t count, const Points& points,
-                                               const FftSpec* pSpec) {
+static StatusCode joinEighths(const float* src, int64_t count, const Points& points, const FftSpec* pSpec) {
     const auto& fft = *static_cast<const Fft*>(pSpec);
     const int64_t n = fft.length / 8;
     const Factors* records = factorsOf(fft.tables.factors, n);
