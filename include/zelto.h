@@ -842,8 +842,8 @@ VEK_API StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec);
 
 /* Forward to the packed spectrum, and back. The source may be the destination. pBuffer is null or, to keep
  * the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for each row or 16
- * for each column, whichever is more. Without it images from about 1024 x 1024 on are faster. Returns
- * vekStsContextMatchErr for an object that vekiFFTInitAlloc_R_32f didn't make. */
+ * for each column, whichever is more. Large images are faster without it. Returns vekStsContextMatchErr for
+ * an object that vekiFFTInitAlloc_R_32f didn't make. */
 VEK_API StatusCode vekiFFTFwd_RToPack_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
                                               uint8_t* pBuffer);

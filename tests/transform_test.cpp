@@ -1,4 +1,5 @@
 #include "frame.h"
+#include "image/transform/kernels.h"
 
 #include <algorithm>
 #include <complex>
@@ -354,6 +355,203 @@ TEST(Transform, cosineOfBlocksIsExact) {
                        cosineCall(vekiDCTFwd_32f_AC4R), model);
 }
 
+// ---- Vectors ----
+
+// A spec for one call, in memory of the caller's if it is for an odd order.
+template <class Kernels, class Head>
+class VectorSpec {
+public:
+    template <class... Arguments>
+    VectorSpec(const Kernels& functions, int32_t length, Arguments... arguments) : kernels(functions) {
+        int32_t specBytes, initBytes, workBytes, reported;
+        EXPECT_EQ(kernels.getSize(length, arguments..., &specBytes, &initBytes, &workBytes), 0);
+        if (length % 2) {
+            memory.resize(specBytes);
+            EXPECT_EQ(kernels.init(&spec, length, arguments..., memory.data(), nullptr), 0);
+        } else {
+            EXPECT_EQ(kernels.initAlloc(&spec, length, arguments...), 0);
+        }
+        EXPECT_EQ(kernels.getBufSize(spec, &reported), 0);
+        EXPECT_EQ(reported, workBytes);
+        buffer.resize(workBytes);
+    }
+    ~VectorSpec() { EXPECT_EQ(kernels.free(spec), 0); }
+    operator const Head*() const { return spec; }
+
+    std::vector<uint8_t> buffer;
+
+private:
+    const Kernels& kernels;
+    std::vector<uint8_t> memory;
+    Head* spec = nullptr;
+};
+
+VectorSpec<FftKernels, FftSpec> vectorFft(const FftKernels& kernels, int32_t length, int32_t flag = 8) {
+    return {kernels, __builtin_ctz(length), flag, 0};
+}
+
+TEST(Transform, fourierOfRealVectors) {
+    Given<float> given = {.values = finiteValues<float>(), .error = 4e-7};
+    for (int length = 1; length <= 4096; length *= 2) {
+        given.sizes.push_back({length, 1});
+    }
+    auto call = [](auto function) {
+        return [=](float* src, int, float* dst, int, RegionSize size) {
+            const FftKernels& kernels = transformKernels()->fftReal;
+            auto spec = vectorFft(kernels, size.width, flagFor(size));
+            return (kernels.*function)(src, dst, spec, size.width % 3 == 1 ? nullptr : spec.buffer.data());
+        };
+    };
+    expectImage<float>(given, call(&FftKernels::fwd), forward);
+    expectImage<float>(given, call(&FftKernels::inv), inverse);
+}
+
+// Of points whose parts lie in two rows, or as pairs in one.
+template <bool inverse>
+void complexModel(Image<float> src, Image<float> dst) {
+    const bool planes = src.size.height == 2;
+    const int count = planes ? src.size.width : src.size.width / 2;
+    auto part = [=](int i, bool im) { return planes ? std::pair(i, int(im)) : std::pair(2 * i + im, 0); };
+    const double sign = inverse ? -1 : 1;
+    Points points;
+    for (int i = 0; i < count; ++i) {
+        const auto [reX, reY] = part(i, false);
+        const auto [imX, imY] = part(i, true);
+        points.emplace_back(src(reX, reY), sign * src(imX, imY));
+    }
+    points = transformed(points.data(), count, 1);
+    for (int i = 0; i < count; ++i) {
+        const auto [reX, reY] = part(i, false);
+        const auto [imX, imY] = part(i, true);
+        dst.set(reX, reY, 0, float(points[i].real()));
+        dst.set(imX, imY, 0, float(sign * points[i].imag()));
+    }
+}
+
+float* below(float* row, int step) {
+    return reinterpret_cast<float*>(reinterpret_cast<char*>(row) + step);
+}
+
+TEST(Transform, fourierOfComplexVectors) {
+    auto expect = [](int least, bool planes, bool inPlace, auto call) {
+        Given<float> given = {.inPlace = inPlace, .values = finiteValues<float>(), .error = 4e-7};
+        for (int count = least; count <= 4096; count *= 2) {
+            given.sizes.push_back({planes ? count : 2 * count, planes ? 2 : 1});
+        }
+        auto inDirection = [=](bool inverse) {
+            return [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+                return call(inverse, src, srcStep, dst, dstStep, size);
+            };
+        };
+        expectImage<float>(given, inDirection(false), complexModel<false>);
+        expectImage<float>(given, inDirection(true), complexModel<true>);
+    };
+    expect(1, false, true, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
+        const FftKernels& kernels = transformKernels()->fftComplex;
+        return (inverse ? kernels.inv : kernels.fwd)(src, dst, vectorFft(kernels, size.width / 2), nullptr);
+    });
+    expect(1, true, true,
+           [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+               const TransformKernels& kernels = *transformKernels();
+               return (inverse ? kernels.fftInv : kernels.fftFwd)
+                   .planes(src, below(src, srcStep), dst, below(dst, dstStep),
+                           vectorFft(kernels.fftComplex, size.width), nullptr);
+           });
+    expect(1, true, true,
+           [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+               const TransformKernels& kernels = *transformKernels();
+               float *const im = below(src, srcStep), *const dstIm = below(dst, dstStep);
+               const BitReversalOf<float>& order = kernels;
+               if (src == dst) {
+                   order.bitReverseInPlace(src, size.width);
+                   order.bitReverseInPlace(im, size.width);
+               } else {
+                   order.bitReverseCopy(src, dst, size.width);
+                   order.bitReverseCopy(im, dstIm, size.width);
+               }
+               return (inverse ? kernels.fftInv : kernels.fftFwd)
+                   .corePlanes(dst, dstIm, vectorFft(kernels.fftComplex, size.width), nullptr);
+           });
+    // In two steps.
+    expect(32, false, false, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
+        const TransformKernels& kernels = *transformKernels();
+        const SplitFftKernels& steps = inverse ? kernels.fftInv : kernels.fftFwd;
+        const auto eighth = vectorFft(kernels.fftComplex, size.width / 16),
+                   all = vectorFft(kernels.fftComplex, size.width / 2);
+        std::vector<float> between(size.width);
+        EXPECT_EQ(steps.stride8Columns(src, between.data(), eighth), 0);
+        EXPECT_EQ(steps.stride8Columns(src + 8, &between[size.width / 2], eighth), 0);
+        return steps.radix8Combine(between.data(), dst, size.width / 16, all);
+    });
+    expect(
+        32, true, false, [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+            const TransformKernels& kernels = *transformKernels();
+            const SplitFftKernels& steps = inverse ? kernels.fftInv : kernels.fftFwd;
+            const auto eighth = vectorFft(kernels.fftComplex, size.width / 8),
+                       all = vectorFft(kernels.fftComplex, size.width);
+            std::vector<float> between(2 * size.width);
+            float* im = below(src, srcStep);
+            EXPECT_EQ(steps.stride8ColumnsPlanes(src, im, between.data(), eighth), 0);
+            EXPECT_EQ(steps.stride8ColumnsPlanes(src + 4, im + 4, &between[size.width], eighth), 0);
+            return steps.radix8CombinePlanes(between.data(), dst, below(dst, dstStep), size.width / 8, all);
+        });
+}
+
+TEST(Transform, cosineOfVectors) {
+    Given<float> given = {.values = finiteValues<float>(), .error = 1e-6};
+    for (int length : {1, 2, 3, 4, 7, 8, 11, 16, 60, 101, 512, 1000}) {
+        given.sizes.push_back({length, 1});
+    }
+    auto call = [](float* src, int, float* dst, int, RegionSize size) {
+        const DctKernels& kernels = transformKernels()->dct;
+        VectorSpec<DctKernels, DctSpec> spec(kernels, size.width, 0);
+        return kernels.fwd(src, dst, spec, size.width % 3 == 1 ? nullptr : spec.buffer.data());
+    };
+    expectImage<float>(given, call, cosineTransform);
+}
+
+template <class T>
+void expectBitReversal() {
+    forEachLevel([] {
+        const BitReversalOf<T>& kernels = *transformKernels();
+        for (int order = 0; order <= 10; ++order) {
+            const int n = 1 << order;
+            std::vector<T> src(n), expected(n), dst(n);
+            for (int i = 0; i < n; ++i) {
+                int reversed = 0;
+                for (int bit = 0; bit < order; ++bit) {
+                    reversed |= (i >> bit & 1) << (order - 1 - bit);
+                }
+                memset(&src[i], i * 37 + i / 256, sizeof(T));
+                expected[reversed] = src[i];
+            }
+            kernels.bitReverseCopy(src.data(), dst.data(), n);
+            EXPECT_EQ(memcmp(dst.data(), expected.data(), n * sizeof(T)), 0) << n;
+            kernels.bitReverseInPlace(src.data(), n);
+            EXPECT_EQ(memcmp(src.data(), expected.data(), n * sizeof(T)), 0) << n;
+        }
+    });
+}
+
+TEST(Transform, bitReversal) {
+    expectBitReversal<float>();
+    expectBitReversal<double>();
+    expectBitReversal<Complex<double>>();
+}
+
+TEST(Transform, multiplicationByAConstant) {
+    for (float factor : {0.0f, -0.0f, 1.0f, -1.7f, NAN}) {
+        expectVector<float>(
+            {},
+            [=](float* srcDst, int32_t len) {
+                return transformKernels()->mulConstInPlace32f(factor, srcDst, len);
+            },
+            [=](float x) { return factor == 0   ? 0
+                                  : factor == 1 ? x
+                                                : x * factor; });
+    }
+}
+
 // ---- Statuses ----
 
 TEST(Transform, checksArguments) {
@@ -392,6 +590,38 @@ TEST(Transform, checksArguments) {
         expectAll(vekiFFTInv_PackToR_32f_AC4R, fft, noFft, notFft);
         expectAll(vekiDCTFwd_32f_C1R, dct, noDct, notDct);
         expectAll(vekiDCTFwd_32f_AC4R, dct, noDct, notDct);
+        EXPECT_EQ(anyDst.memory, AnyPointer().memory);
+    });
+}
+
+TEST(Transform, vectorsCheckArguments) {
+    forEachLevel([] {
+        const auto& [fft, complexFft, dct] =
+            std::tie(transformKernels()->fftReal, transformKernels()->fftComplex, transformKernels()->dct);
+        int32_t bytes;
+        EXPECT_EQ(fft.getSize(31, 0, 0, nullptr, nullptr, nullptr), vekStsFftOrderErr);
+        EXPECT_EQ(fft.getSize(28, 0, 0, &bytes, &bytes, nullptr), vekStsNullPtrErr);
+        EXPECT_EQ(fft.getSize(28, 0, 0, &bytes, &bytes, &bytes), vekStsFftFlagErr);
+        EXPECT_EQ(fft.getSize(28, 1, 0, &bytes, &bytes, &bytes), vekStsFftOrderErr);
+        EXPECT_EQ(complexFft.getSize(27, 1, 0, &bytes, &bytes, &bytes), 0);
+        EXPECT_EQ(fft.init(nullptr, 28, 0, 0, nullptr, nullptr), vekStsNullPtrErr);
+        EXPECT_EQ(fft.init(anyDst, 28, 0, 0, nullptr, nullptr), vekStsFftOrderErr);
+        EXPECT_EQ(fft.init(anyDst, 1, 0, 0, nullptr, nullptr), vekStsNullPtrErr);
+        EXPECT_EQ(fft.init(anyDst, 1, 0, 0, anyDst, nullptr), vekStsFftFlagErr);
+        EXPECT_EQ(dct.getSize(0, 0, nullptr, nullptr, nullptr), vekStsSizeErr);
+        EXPECT_EQ(dct.initAlloc(nullptr, 0, 0), vekStsNullPtrErr);
+        EXPECT_EQ(dct.initAlloc(anyDst, INT32_MAX, 0), vekStsMemAllocErr);
+
+        const auto spec = vectorFft(fft, 16);
+        auto* const otherKind = const_cast<FftSpec*>(static_cast<const FftSpec*>(spec));
+        EXPECT_EQ(complexFft.free(otherKind), vekStsContextMatchErr);
+        EXPECT_EQ(complexFft.getBufSize(otherKind, &bytes), vekStsContextMatchErr);
+        EXPECT_EQ(complexFft.inv(nullptr, nullptr, otherKind, nullptr), vekStsContextMatchErr);
+        const EmptyHeap emptyHeap;
+        EXPECT_EQ(fft.fwd(nullptr, nullptr, nullptr, nullptr), vekStsNullPtrErr);
+        EXPECT_EQ(fft.fwd(nullptr, anyDst, spec, nullptr), vekStsNullPtrErr);
+        EXPECT_EQ(fft.fwd(anySrc, anyDst, spec, nullptr), vekStsMemAllocErr);
+        EXPECT_EQ(fft.initAlloc(anyDst, 5, 1, 0), vekStsMemAllocErr);
         EXPECT_EQ(anyDst.memory, AnyPointer().memory);
     });
 }

@@ -10,6 +10,12 @@
 
 #include <new>
 
+struct FftSpec {
+    uint32_t kind;
+};
+struct DctSpec {
+    uint32_t kind;
+};
 struct ImageFftSpec {
     uint32_t kind;
 };
@@ -22,7 +28,14 @@ struct MomentState {
 
 namespace zelto::LEVEL {
 
-enum ObjectKind : uint32_t { imageFftKind = 26, imageDctKind = 31, momentKind = 33 };
+enum ObjectKind : uint32_t {
+    complexFftKind = 4,
+    realFftKind = 6,
+    dctKind = 21,
+    imageFftKind = 26,
+    imageDctKind = 31,
+    momentKind = 33
+};
 
 template <class Head>
 [[gnu::always_inline]] inline StatusCode kindError(const Head* object, ObjectKind kind) {

@@ -8,17 +8,12 @@ namespace zelto::LEVEL {
 
 struct ImageFft : ImageFftSpec {
     int64_t width, height;
-    float scale[2]; // forward, inverse
+    Scales scales;
     FourierTables tables;
 
     ImageFft(TableMemory& memory, int32_t orderX, int32_t orderY, int32_t flag)
         : ImageFftSpec{imageFftKind}, width(int64_t(1) << orderX), height(int64_t(1) << orderY),
-          tables(memory, max(width, height), height) {
-        const double area = double(width) * double(height);
-        const float root = flag == 4 ? float(1 / sqrt(area)) : 1;
-        scale[0] = flag == 1 ? float(1 / area) : root;
-        scale[1] = flag == 2 ? float(1 / area) : root;
-    }
+          scales(flag, double(width) * double(height)), tables(memory, max(width, height), height) {}
 };
 
 // `lanes` complex values lie as two vectors in a row: real and imaginary parts by turns, or pixels of them.
@@ -48,10 +43,9 @@ template <int channels, class V>
 template <bool inverse, Layout layout, class V>
 static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
     auto* z = reinterpret_cast<Complex<V>*>(work);
-    forEachRows<V, layout>(
-        region, [&](auto load, auto store) __attribute__((always_inline)) {
-            transformReal<inverse>(z, fft.width, fft.scale[inverse], fft.tables, load, store);
-        });
+    forEachRows<V, layout>(region, [&](auto load, auto store) INLINED {
+        transformReal<inverse>(z, fft.width, fft.scales[inverse], fft.tables, load, store);
+    });
 }
 
 // The columns that belong to real signals, `distance` elements apart. Those of one channel go side by side.
@@ -90,14 +84,14 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
     constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
     auto* z = reinterpret_cast<Complex<V>*>(work);
     auto swap = [](Complex<V> point) { return inverse ? swapped(point) : point; };
-    auto strip = [&](int64_t x, int pairs, auto low, auto high) __attribute__((always_inline)) {
+    auto strip = [&](int64_t x, int pairs, auto low, auto high) INLINED {
         transform(
             z, pairs, fft.height, fft.tables.factors,
-            [&](int i, int64_t y) __attribute__((always_inline)) {
+            [&](int i, int64_t y) INLINED {
                 const float* from = region.srcRow(y) + x + i * pair;
                 return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
             },
-            [&](int i, int64_t y, Complex<V> point) __attribute__((always_inline)) {
+            [&](int i, int64_t y, Complex<V> point) INLINED {
                 float* to = region.dstRow(y) + x + i * pair;
                 const Interleaved<V> values = joined<channels, V>(swap(point));
                 storePixels<layout>(to, values.low, low);
@@ -127,10 +121,12 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
         return error;
     }
     const auto& fft = *static_cast<const ImageFft*>(pSpec);
-    // Points of several vectors side by side are faster, but a host's buffer has room for one: it has 64
-    // bytes for each row or 16 for each column.
+    // Points of several vectors side by side are faster, of more where rows lie pages apart, if there is so
+    // much memory. A host's buffer has room for one: it has 64 bytes for each row or 16 for each column.
     constexpr int64_t pointBytes = sizeof(Complex<FloatVector>);
-    const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(int64_t(8), fft.width / (2 * floatLanes)));
+    const int64_t most =
+        min(int64_t(fft.width * layout.channels < 2048 ? 8 : 16), INT32_MAX / (fft.height * pointBytes));
+    const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(most, fft.width / (2 * floatLanes)));
     const Scratch<char> scratch(pBuffer ? 0 : max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
     if (!pBuffer && !scratch) {
         return vekStsMemAllocErr;
@@ -184,10 +180,8 @@ INVERSE_IN_PLACE(vekiFFTInv_PackToR_32f_AC4IR, AC4)
 
 StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag,
                                   int32_t) {
-    auto isBeyond = [=](int32_t most) { return min(orderX, orderY) < 0 || max(orderX, orderY) > most; };
-    if (StatusCode error = nullError(ppFFTSpec) ?: errorIf(isBeyond(30), vekStsFftOrderErr)
-                               ?: errorIf(flag != 1 && flag != 2 && flag != 4 && flag != 8, vekStsFftFlagErr)
-                               ?: errorIf(isBeyond(27), vekStsFftOrderErr)) {
+    if (StatusCode error =
+            nullError(ppFFTSpec) ?: orderError(min(orderX, orderY), max(orderX, orderY), flag)) {
         return error;
     }
     auto* fft = makeObject<ImageFft>(orderX, orderY, flag);

@@ -7,6 +7,10 @@
 #include <cmath>
 #include <numbers>
 
+// For the small functions that passes are made of: inlined only where the compiler thinks fit, or later than
+// that, they cost a tenth of the speed.
+#define INLINED __attribute__((always_inline))
+
 namespace zelto::LEVEL {
 
 // One point of every line, at any address.
@@ -30,8 +34,8 @@ template <class V>
     return {a.re * b, a.im * b};
 }
 
-template <class V>
-[[gnu::always_inline]] inline Complex<V> operator*(Complex<V> a, Complex<float> b) {
+template <class V, class W>
+[[gnu::always_inline]] inline Complex<V> operator*(Complex<V> a, Complex<W> b) {
     return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
 }
 
@@ -105,11 +109,9 @@ template <int points, class V, class In, class Out>
     } else {
         constexpr int half = points / 2;
         Complex<V> even[half], odd[half];
-        butterfly<half, V>(
-            in, [&](int k, Complex<V> z) __attribute__((always_inline)) { even[k] = z; });
-        butterfly<half, V>(
-            [&](int j) __attribute__((always_inline)) { return in(half + j); },
-            [&](int k, Complex<V> z) __attribute__((always_inline)) { odd[k] = z; });
+        butterfly<half, V>(in, [&](int k, Complex<V> z) INLINED { even[k] = z; });
+        butterfly<half, V>([&](int j) INLINED { return in(half + j); },
+                           [&](int k, Complex<V> z) INLINED { odd[k] = z; });
 #pragma GCC unroll 4
         for (int k = 0; k < half; ++k) {
             const Complex<V> z = turned(odd[k], 8 * k / points);
@@ -191,18 +193,10 @@ static inline void fillOrder(int32_t* order, int64_t points, int64_t first = 0, 
     }
 }
 
-// Calls body with 1, 2, 4 or 8 as a constant.
-template <class Body>
-[[gnu::always_inline]] inline void withConstant(int64_t parts, Body body) {
-    if (parts == 8) {
-        body(std::integral_constant<int, 8>());
-    } else if (parts == 4) {
-        body(std::integral_constant<int, 4>());
-    } else if (parts == 2) {
-        body(std::integral_constant<int, 2>());
-    } else {
-        body(std::integral_constant<int, 1>());
-    }
+// Calls body with the one of the constants that n is.
+template <int... constants, class Body>
+[[gnu::always_inline]] inline void withConstant(int64_t n, Body body) {
+    ((n == constants ? body(std::integral_constant<int, constants>()) : void()), ...);
 }
 
 // Makes points k, k + n, k + 2n .. of the transform of `parts` parts with n points each from the same points
@@ -210,26 +204,20 @@ template <class Body>
 template <int parts, class V, class Out>
 [[gnu::always_inline]] inline void join(const Complex<V>* z, int64_t k, int64_t n, const Factors* records,
                                         Out out) {
-    butterfly<parts, V>(
-        [&](int j)
-            __attribute__((always_inline)) { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
-        [&](int j, Complex<V> point) __attribute__((always_inline)) { out(k + j * n, point); });
+    butterfly<parts, V>([&](int j) INLINED { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
+                        [&](int j, Complex<V> point) INLINED { out(k + j * n, point); });
 }
 
 // The transform of points in bit-reversed order, one part after the other: most passes run within the
 // first-level cache.
 template <class V, bool firstPass = true>
 static void transformInPlace(Complex<V>* z, int64_t points, const Factors* table) {
-    auto put = [&](int64_t i, Complex<V> point) __attribute__((always_inline)) {
-        z[i] = point;
-    };
+    auto put = [&](int64_t i, Complex<V> point) INLINED { z[i] = point; };
     if (points <= 8) {
         if (firstPass) {
-            withConstant(
-                points, [&](auto few) __attribute__((always_inline)) {
-                    butterfly<few, V>(
-                        [&](int j) __attribute__((always_inline)) { return z[j]; }, put);
-                });
+            withConstant<1, 2, 4, 8>(points, [&](auto few) INLINED {
+                butterfly<few, V>([&](int j) INLINED { return z[j]; }, put);
+            });
         }
         return;
     }
@@ -237,12 +225,11 @@ static void transformInPlace(Complex<V>* z, int64_t points, const Factors* table
     for (int64_t i = 0; i < points; i += n) {
         transformInPlace<V, firstPass>(z + i, n, table);
     }
-    withConstant(
-        parts, [&](auto constant) __attribute__((always_inline)) {
-            for (int64_t k = 0; k < n; ++k) {
-                join<constant>(z, k, n, factorsOf(table, n), put);
-            }
-        });
+    withConstant<2, 4, 8>(parts, [&](auto constant) INLINED {
+        for (int64_t k = 0; k < n; ++k) {
+            join<constant>(z, k, n, factorsOf(table, n), put);
+        }
+    });
 }
 
 // The same for lengths that have prime factors 3, 5 and 7 too, in the order of fillOrder.
@@ -257,22 +244,12 @@ static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* ta
     for (int64_t i = 0; i < points; i += n) {
         transformAnyInPlace(z + i, n, table);
     }
-    auto pass = [&](auto constant) {
+    withConstant<3, 5, 7>(parts, [&](auto constant) INLINED {
         for (int64_t k = 0; k < n; ++k) {
-            join<constant>(
-                z, k, n,
-                factorsOf(table, n), [&](int64_t i, Complex<V> point) __attribute__((always_inline)) {
-                    z[i] = point;
-                });
+            join<constant>(z, k, n, factorsOf(table, n),
+                           [&](int64_t i, Complex<V> point) INLINED { z[i] = point; });
         }
-    };
-    if (parts == 3) {
-        pass(std::integral_constant<int, 3>());
-    } else if (parts == 5) {
-        pass(std::integral_constant<int, 5>());
-    } else {
-        pass(std::integral_constant<int, 7>());
-    }
+    });
 }
 
 // The forward transform of 2, 4, 8 .. points. Swapping the real and the imaginary parts before and after
@@ -281,36 +258,29 @@ static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* ta
 template <class V, class In, class Out>
 [[gnu::always_inline]] inline void transform(Complex<V>* z, int lines, int64_t points, const Factors* table,
                                              In in, Out out) {
-    withConstant(
-        points > 8 ? 8 : points / 2, [&](auto few) __attribute__((always_inline)) {
-            const int64_t count = points / few;
-            ReversedCounter place(count);
-            for (int64_t i = 0; i < count; ++i, ++place) {
-                for (int line = 0; line < lines; ++line) {
-                    Complex<V>* to = z + line * points + place * few;
-                    butterfly<few, V>(
-                        [&](int j)
-                            __attribute__((always_inline)) { return in(line, i + partAt(j, few) * count); },
-                        [&](int j, Complex<V> point) __attribute__((always_inline)) { to[j] = point; });
-                }
+    withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&](auto few) INLINED {
+        const int64_t count = points / few;
+        ReversedCounter place(count);
+        for (int64_t i = 0; i < count; ++i, ++place) {
+            for (int line = 0; line < lines; ++line) {
+                Complex<V>* to = z + line * points + place * few;
+                butterfly<few, V>([&](int j) INLINED { return in(line, i + partAt(j, few) * count); },
+                                  [&](int j, Complex<V> point) INLINED { to[j] = point; });
             }
-        });
+        }
+    });
     const int64_t parts = partsOf(points), n = points / parts;
     for (int64_t i = 0; i < lines * points; i += n) {
         transformInPlace<V, false>(z + i, n, table);
     }
-    withConstant(
-        parts, [&](auto constant) __attribute__((always_inline)) {
-            for (int64_t k = 0; k < n; ++k) {
-                for (int line = 0; line < lines; ++line) {
-                    join<constant>(
-                        z + line * points, k, n,
-                        factorsOf(table, n), [&](int64_t i, Complex<V> point) __attribute__((always_inline)) {
-                            out(line, i, point);
-                        });
-                }
+    withConstant<2, 4, 8>(parts, [&](auto constant) INLINED {
+        for (int64_t k = 0; k < n; ++k) {
+            for (int line = 0; line < lines; ++line) {
+                join<constant>(z + line * points, k, n, factorsOf(table, n),
+                               [&](int64_t i, Complex<V> point) INLINED { out(line, i, point); });
             }
-        });
+        }
+    });
 }
 
 } // namespace zelto::LEVEL

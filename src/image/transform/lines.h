@@ -55,11 +55,11 @@ template <class V, Layout layout, class Body>
             from[i] = region.srcRow(min(y + i, region.height - 1));
             to[i] = region.dstRow(min(y + i, region.height - 1));
         }
-        auto load = [&](int64_t x, V(&v)[4], int count) __attribute__((always_inline)) {
+        auto load = [&](int64_t x, V(&v)[4], int count) {
 #pragma GCC unroll 4
             for (int i = 0; i < 4; ++i) {
                 if (layout.channels == 1 || i < count) {
-                    v[i] = fromQuads<V>([&](int q) __attribute__((always_inline)) {
+                    v[i] = fromQuads<V>([&](int q) {
                         return layout.channels == 1 ? loadFew(from[(i + 4 * q) % rows] + x, count)
                                                     : LEVEL::load<f32x4>(from[q] + 4 * (x + i));
                     });
@@ -69,20 +69,19 @@ template <class V, Layout layout, class Body>
                 transpose(v);
             }
         };
-        auto store = [&](int64_t x, V(&v)[4], int count) __attribute__((always_inline)) {
+        auto store = [&](int64_t x, V(&v)[4], int count) {
             if constexpr (layout.channels == 1) {
                 transpose(v);
             }
 #pragma GCC unroll 4
             for (int i = 0; i < 4; ++i) {
-                eachQuad(
-                    v[i], [&](int q, f32x4 quad) __attribute__((always_inline)) {
-                        if constexpr (layout.channels == 1) {
-                            storeFew(to[i + 4 * q] + x, quad, count);
-                        } else if (i < count) {
-                            storePixels<layout>(to[q] + 4 * (x + i), quad);
-                        }
-                    });
+                eachQuad(v[i], [&](int q, f32x4 quad) {
+                    if constexpr (layout.channels == 1) {
+                        storeFew(to[i + 4 * q] + x, quad, count);
+                    } else if (i < count) {
+                        storePixels<layout>(to[q] + 4 * (x + i), quad);
+                    }
+                });
             }
         };
         body(load, store);

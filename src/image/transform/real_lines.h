@@ -7,6 +7,25 @@
 
 namespace zelto::LEVEL {
 
+// What is wrong with a spec for sides of 2^least and 2^most, or with its flag.
+static inline StatusCode orderError(int32_t least, int32_t most, int32_t flag) {
+    return errorIf(least < 0 || most > 30, vekStsFftOrderErr)
+               ?: errorIf(flag != 1 && flag != 2 && flag != 4 && flag != 8, vekStsFftFlagErr)
+               ?: errorIf(most > 27, vekStsFftOrderErr);
+}
+
+// By what the flag has results multiplied, of transforms forward and back.
+struct Scales {
+    float scales[2];
+
+    Scales(int32_t flag, double count) {
+        const float root = flag == 4 ? float(1 / sqrt(count)) : 1;
+        scales[0] = flag == 1 ? float(1 / count) : root;
+        scales[1] = flag == 2 ? float(1 / count) : root;
+    }
+    float operator[](bool inverse) const { return scales[inverse]; }
+};
+
 // For lines of `length` values and of fewer, and for `points` complex ones and fewer; all are powers of two.
 struct FourierTables {
     int64_t length, points;
@@ -72,7 +91,7 @@ template <bool inverse, class V, class Load, class Store>
     // k make the same two values of the spectrum.
     const int64_t points = length / 2, stride = tables.length / length;
     const float factor = inverse ? scale : scale / 2;
-    auto combine = [&](int64_t k, Complex<V> & a, Complex<V> & b) __attribute__((always_inline)) {
+    auto combine = [&](int64_t k, Complex<V>& a, Complex<V>& b) {
         const Complex<float> turn = tables.turns[k * stride];
         combineMirrored(a, b, {turn.re * factor, turn.im * (inverse ? -factor : factor)}, factor);
     };

@@ -1,0 +1,139 @@
+// The cosine transform of columns of any length n: y[k] = s(k) * sum of x[j] * cos(pi (2j + 1) k / 2n), s(0)
+// = sqrt(1 / n), s(k) = sqrt(2 / n).
+#pragma once
+
+#include "image/transform/fourier.h"
+#include "image/transform/lines.h"
+#include "level/objects.h"
+
+namespace zelto::LEVEL {
+
+// For lines of one length. The Fourier transform behind that of the cosines is a convolution of more points
+// if the length has prime factors above 7.
+struct CosineTables {
+    int64_t length, points;
+    Complex<float>* rotations;
+    Complex<float>*chirp, *filter; // of a convolution
+    Factors* factors;
+    int32_t* order;
+
+    CosineTables(TableMemory& memory, int64_t n)
+        : length(n), points(pointsFor(n)), rotations(memory.take<Complex<float>>(n / 2 + 1)),
+          chirp(memory.take<Complex<float>>(isConvolution() ? n : 0)),
+          filter(memory.take<Complex<float>>(isConvolution() ? points : 0)),
+          factors(memory.take<Factors>(factorRecords(points))), order(memory.take<int32_t>(points)) {}
+
+    static int64_t pointsFor(int64_t n) {
+        if (isSmooth(n)) {
+            return n;
+        }
+        int64_t enough = 2 * n;
+        while (!isSmooth(enough)) {
+            ++enough;
+        }
+        return enough;
+    }
+    // Whether n has no prime factor above 7.
+    static bool isSmooth(int64_t n) { return n == 1 || (partsOf(n) && isSmooth(n / partsOf(n))); }
+    bool isConvolution() const { return points != length; }
+
+    void fill() const {
+        const double n = double(length);
+        for (int64_t k = 0; k <= length / 2; ++k) {
+            const double scale = sqrt((k ? 0.5 : 0.25) / n), angle = std::numbers::pi * double(k) / (2 * n);
+            rotations[k] = {float(scale * cos(angle)), float(scale * sin(angle))};
+        }
+        fillFactors(factors, points);
+        fillOrder(order, points);
+        if (isConvolution()) {
+            for (int64_t k = 0; k < length; ++k) {
+                chirp[k] = turnBy(double(k * k % (2 * length)) / (2 * n));
+            }
+            for (int64_t i = 0; i < points; ++i) {
+                const int64_t k = min(int64_t(order[i]), points - order[i]);
+                filter[i] = k < length ? Complex<float>{chirp[k].re, -chirp[k].im} * (1 / float(points))
+                                       : Complex<float>{0, 0};
+            }
+            transformAnyInPlace(filter, points, factors);
+        }
+    }
+};
+
+// The Fourier transform of z as a convolution: jk = (j^2 + k^2 - (k - j)^2) / 2.
+template <class V>
+static void convolve(Complex<V>* z, const CosineTables& tables) {
+    const int64_t length = tables.length, points = tables.points;
+    Complex<V>* other = z + points;
+    for (int64_t i = 0; i < points; ++i) {
+        const int64_t j = tables.order[i];
+        other[i] = j < length ? z[j] * tables.chirp[j] : Complex<V>{};
+    }
+    transformAnyInPlace(other, points, tables.factors);
+    for (int64_t i = 0; i < points; ++i) {
+        const int64_t k = tables.order[i];
+        z[i] = swapped(other[k] * tables.filter[k]);
+    }
+    transformAnyInPlace(z, points, tables.factors);
+    for (int64_t k = 0; k < length; ++k) {
+        z[k] = swapped(z[k]) * tables.chirp[k];
+    }
+}
+
+// Transforms `count` columns, two vectors at a time: the real and the imaginary parts of points. z has room
+// for twice tables.points of each pair.
+template <Layout layout, class V>
+static void transformColumns(const Region<float>& region, const CosineTables& tables, Complex<V>* z) {
+    constexpr int lanes = lanesOf<V>;
+    const int64_t length = tables.length, stride = 2 * tables.points;
+    if (length == 1) { // as it is, whatever it is
+        forEachVector<V>(region.width, [&](int64_t x, auto some) {
+            storePixels<layout>(region.dstRow(0) + x, some.load(region.srcRow(0) + x), some);
+        });
+        return;
+    }
+    auto eachPair = [&](auto body) INLINED {
+        int64_t x = 0;
+        Complex<V>* points = z;
+        for (; x <= region.width - 2 * lanes; x += 2 * lanes, points += stride) {
+            body(points, x, AllLanes<V>(), AllLanes<V>());
+        }
+        if (x < region.width) {
+            const int left = int(region.width - x), low = min(left, lanes);
+            body(points, x, FirstLanes<V>{low}, FirstLanes<V>{left - low});
+        }
+    };
+    for (int64_t i = 0; i < length; ++i) {
+        // The even values, then the odd ones backwards: their transform is that of the cosines but for a
+        // rotation.
+        const int64_t j = tables.isConvolution() ? i : tables.order[i];
+        const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
+        eachPair([&](Complex<V>* points, int64_t x, auto low, auto high) INLINED {
+            points[i] = {low.load(from + x), high.load(from + x + lanes)};
+        });
+    }
+    eachPair([&](Complex<V>* points, auto...) {
+        if (tables.isConvolution()) {
+            convolve(points, tables);
+        } else {
+            transformAnyInPlace(points, length, tables.factors);
+        }
+    });
+    for (int64_t k = 0; k <= length / 2; ++k) {
+        const int64_t mirrored = k ? length - k : 0;
+        const Complex<float> by = tables.rotations[k];
+        eachPair([&](const Complex<V>* points, int64_t x, auto low, auto high) INLINED {
+            auto put = [&](int64_t y, Complex<V> values) INLINED {
+                float* to = region.dstRow(y) + x;
+                storePixels<layout>(to, V(values.re), low);
+                storePixels<layout>(to + lanes, V(values.im), high);
+            };
+            // Twice the parts of the columns' own transforms.
+            const Complex<V> a = points[k], b = points[mirrored];
+            const Complex<V> re = a + b, im = {a.im - b.im, b.re - a.re};
+            put(mirrored, re * by.im - im * by.re);
+            put(k, re * by.re + im * by.im);
+        });
+    }
+}
+
+} // namespace zelto::LEVEL
