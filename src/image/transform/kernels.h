@@ -2,10 +2,10 @@
 
 #include "core/internals.h"
 
-namespace zelto {
-
 struct FftSpec;
 struct DctSpec;
+
+namespace zelto {
 
 // Transforms of vectors: of 2^order real values to their packed spectrum, as a row of an image, or of complex
 // points, which are pairs of floats. A spec belongs to the level that made it.
