@@ -1,6 +1,6 @@
 /*
  * Loads a picture, works on it with the library and writes the result:
- *     picture [IN.pgm [OUT.pgm]]
+ *     picture [IN.pgm [OUT.pgm [THUMBNAIL.pgm]]]
  * IN may also be a PPM, whose colours become gray. Without IN it draws a picture.
  */
 #include "zelto.h"
@@ -84,6 +84,22 @@ static void savePicture(const char* path, const uint8_t* pixels, RegionSize size
     }
 }
 
+/* Saves the picture at a quarter of its width and height, each pixel the mean of those it stands for. */
+static void saveThumbnail(const char* path, const uint8_t* picture, RegionSize size) {
+    const RegionSize small = {(size.width + 3) / 4, (size.height + 3) / 4};
+    const double xFactor = (double)small.width / size.width, yFactor = (double)small.height / size.height;
+    const RegionRect from = {0, 0, size.width, size.height}, to = {0, 0, small.width, small.height};
+    int32_t bufferSize;
+    check(vekiResizeGetBufSize(&from, &to, 1, resizeModeSuper, &bufferSize), "thumbnail");
+    uint8_t *thumbnail = newPicture(small), *buffer = newPicture((RegionSize){bufferSize, 1});
+    check(vekiResizeSqrPixel_8u_C1R(picture, size, size.width, &from, thumbnail, small.width, &to, xFactor,
+                                    yFactor, 0, 0, resizeModeSuper, buffer),
+          "thumbnail");
+    savePicture(path, thumbnail, small);
+    veksFree(buffer);
+    veksFree(thumbnail);
+}
+
 int main(int argc, char** argv) {
     const char* out = argc > 2 ? argv[2] : "picture-out.pgm";
     RegionSize size;
@@ -103,6 +119,7 @@ int main(int argc, char** argv) {
     check(vekiFilterLaplace_8u_C1R(darkened + step + 1, step, edges, inner.width, inner, 33), "edges");
 
     savePicture(out, edges, inner);
+    saveThumbnail(argc > 3 ? argv[3] : "picture-thumbnail.pgm", picture, size);
     veksFree(edges);
     veksFree(darkened);
     veksFree(picture);

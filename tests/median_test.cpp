@@ -1,10 +1,17 @@
-#include "frame.h"
+#include "kernels.h"
 
 #include <algorithm>
 
 using namespace zelto;
 
 namespace {
+
+template <class T>
+T middle(std::vector<T>& elements) {
+    const auto place = elements.begin() + elements.size() / 2;
+    std::nth_element(elements.begin(), place, elements.end());
+    return *place;
+}
 
 auto medianOf(RegionSize mask, RegionPoint anchor) {
     return [=](auto src, int x, int y, int c) {
@@ -14,9 +21,7 @@ auto medianOf(RegionSize mask, RegionPoint anchor) {
                 window.push_back(src(x - anchor.x + k, y - anchor.y + i, c));
             }
         }
-        const auto middle = window.begin() + window.size() / 2;
-        std::nth_element(window.begin(), middle, window.end());
-        return *middle;
+        return middle(window);
     };
 }
 
@@ -63,8 +68,52 @@ TEST(FilterMedian, wordsUnderLargeMasks) {
             isLarge ? std::vector<RegionSize>{{5, 2}} : std::vector<RegionSize>{{1, 3}, {5, 1}, {180, 90}};
         expectMedians<uint16_t>(vekiFilterMedian_16u_C1R, mask, sizes);
         expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, sizes);
-        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, {{41, 41}}, {-5});
+        expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, {{4, 3}}, {-5});
     }
+}
+
+// Medians of several channels and of crosses, which no export has.
+template <class T>
+void expectMediansOfPixels() {
+    using Kernels = MediansOf<T>;
+    const std::vector<RegionSize> sizes = {{1, 3}, {18, 2}, {45, 5}};
+    for (RegionSize mask : {RegionSize{1, 1}, {1, 5}, {9, 1}, {3, 3}, {5, 5}, {7, 7}, {7, 3}}) {
+        SCOPED_TRACE(testing::Message() << mask.width << " x " << mask.height);
+        const RegionPoint anchor = {mask.width / 2, 0};
+        const Border border = {anchor.x, 0, anchor.x, mask.height - 1};
+        forEachLayout(medianKernels, &Kernels::median, [&](Layout layout, auto function) {
+            expectImage<T>({.layout = layout, .border = border, .sizes = sizes}, with(function, mask, anchor),
+                           medianOf(mask, anchor));
+        });
+        // Any number of channels, of which the last may stay.
+        auto histogram = kernelOf(medianKernels, [](const Kernels& kernels) { return kernels.histogram; });
+        const Border below = {0, 0, mask.width - 1, mask.height - 1};
+        for (bool skipLast : {false, true}) {
+            expectImage<T>({.layout = {2, 2 - skipLast, 2}, .border = below, .sizes = sizes},
+                           with(histogram, mask, 2, skipLast), medianOf(mask, {0, 0}));
+        }
+    }
+    for (int reach : {1, 2}) {
+        forEachLayout(medianKernels, reach == 1 ? &Kernels::cross3x3 : &Kernels::cross5x5,
+                      [&](Layout layout, auto function) {
+                          expectImage<T>(
+                              {.layout = layout, .border = {reach, reach, reach, reach}, .sizes = sizes},
+                              function, [=](auto src, int x, int y, int c) {
+                                  std::vector<T> cross = {src(x, y, c)};
+                                  for (int i = 1; i <= reach; ++i) {
+                                      cross.insert(cross.end(), {src(x - i, y, c), src(x + i, y, c),
+                                                                 src(x, y - i, c), src(x, y + i, c)});
+                                  }
+                                  return middle(cross);
+                              });
+                      });
+    }
+}
+
+TEST(FilterMedian, ofPixelsAndCrosses) {
+    expectMediansOfPixels<uint8_t>();
+    expectMediansOfPixels<int16_t>();
+    expectMediansOfPixels<uint16_t>();
 }
 
 TEST(FilterMedian, errors) {
@@ -116,7 +165,7 @@ auto colourMedianOf(int side) {
 }
 
 template <class T>
-void expectColourMedians(auto function) {
+void expectColourMedians(Layout layout, auto function) {
     using Limits = std::numeric_limits<T>;
     const std::vector<T> choices[] = {
         {}, {Limits::min(), Limits::max(), 0, 0, Limits::max()}, {0, 1, 0, 0, 1, 1, 0}};
@@ -124,15 +173,19 @@ void expectColourMedians(auto function) {
         for (const auto& values : choices) { // any; the largest sums; many ties
             SCOPED_TRACE(testing::Message() << "side " << side << ", " << values.size() << " values");
             const int reach = side / 2;
-            expectImage<T>({.layout = AC4, .border = {reach, reach, reach, reach}, .values = values},
+            expectImage<T>({.layout = layout, .border = {reach, reach, reach, reach}, .values = values},
                            with(function, 11 * side), colourMedianOf(side));
         }
     }
 }
 
 TEST(FilterMedianColor, takesTheClosestToAllOthers) {
-    expectColourMedians<uint8_t>(vekiFilterMedianColor_8u_AC4R);
-    expectColourMedians<int16_t>(vekiFilterMedianColor_16s_AC4R);
+    expectColourMedians<uint8_t>(AC4, vekiFilterMedianColor_8u_AC4R);
+    expectColourMedians<int16_t>(AC4, vekiFilterMedianColor_16s_AC4R);
+    expectColourMedians<uint8_t>(C3,
+                                 kernelOf(colourMedianKernels, [](auto& all) { return all.median_8u_C3; }));
+    expectColourMedians<int16_t>(C3,
+                                 kernelOf(colourMedianKernels, [](auto& all) { return all.median_16s_C3; }));
 }
 
 TEST(FilterMedianColor, errors) {

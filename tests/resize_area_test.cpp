@@ -140,8 +140,7 @@ static void reduce(const Reduction& given, const Image<T>& src, const Image<T>& 
                     exactSum += at(line) * share;
                 };
                 if (row.before > 0) {
-                    sum = part(at(row.first - 1), row.before);
-                    exactSum = at(row.first - 1) * row.before;
+                    add(row.first - 1, row.before);
                 }
                 for (int k = 0; k < row.count; ++k) {
                     add(row.first + k, 1);
@@ -282,19 +281,20 @@ TYPED_TEST_SUITE(ResizeAreaOf, ResizeTypes);
 
 TYPED_TEST(ResizeAreaOf, MeansAreExactForEveryLayout) {
     using T = TypeParam;
-    forEachLayout(reductionKernels, &ReductionsOf<T>::byArea, [](Layout layout, auto resize) {
-        expectReduced<T>(layout, {},
-                         [&](const Reduction& given, auto src, int srcStep, RegionSize srcSize, auto dst,
-                             int dstStep, RegionSize size) {
-                             ResizeState state = stateOf(given, srcSize, size);
-                             state.src[0] = src;
-                             state.srcStep = srcStep;
-                             state.dst[0] = reinterpret_cast<char*>(dst) + state.y.first * dstStep +
-                                            state.x.first * layout.channels * int64_t(sizeof(T));
-                             state.dstStep = dstStep;
-                             resize(state);
-                             return vekStsNoErr;
-                         });
+    forEachLayout(reductionKernels, &ReductionsOf<T>::byArea, [](Layout layout, auto kernel) {
+        auto resize = [=](const Reduction& given, auto src, int srcStep, RegionSize srcSize, auto dst,
+                          int dstStep, RegionSize size) {
+            ResizeState state = stateOf(given, srcSize, size);
+            state.src[0] = src;
+            state.srcStep = srcStep;
+            state.dst[0] = reinterpret_cast<char*>(dst) + state.y.first * dstStep +
+                           state.x.first * layout.channels * int64_t(sizeof(T));
+            state.dstStep = dstStep;
+            kernel(state);
+            return vekStsNoErr;
+        };
+        expectReduced<T>(layout, {}, resize);
+        expectReduced<T>(layout, {T(-0.0F)}, resize); // floats tell whether a sum begins with 0
     });
 }
 

@@ -1,3 +1,4 @@
+#include "core/internals.h"
 #include "frame.h"
 
 namespace zelto {
@@ -9,6 +10,10 @@ struct Resize {
     ResizeFunction function;
 };
 static const Resize resizes[] = {{C1, vekiResizeSqrPixel_8u_C1R}, {AC4, vekiResizeSqrPixel_8u_AC4R}};
+
+static constexpr int32_t everyMode[] = {resizeModeNearest, resizeModeLinear,     resizeModeCubic,
+                                        resizeModeBSpline, resizeModeCatmullRom, resizeModeB05C03,
+                                        resizeModeSuper,   resizeModeLanczos};
 
 struct Mapping {
     double xFactor, yFactor, xShift = 0, yShift = 0;
@@ -96,8 +101,7 @@ static int32_t modeFor(int32_t mode, RegionSize src) {
 TEST(Resize, EveryModeFollowsItsKernel) {
     const std::vector<RegionSize> sizes = {{2, 3},   {3, 5},   {5, 4},   {6, 6},   {7, 9},   {11, 8}, {16, 6},
                                            {19, 17}, {31, 12}, {40, 33}, {67, 10}, {130, 7}, {601, 8}};
-    for (int32_t mode : {resizeModeNearest, resizeModeLinear, resizeModeCubic, resizeModeBSpline,
-                         resizeModeCatmullRom, resizeModeB05C03, resizeModeSuper, resizeModeLanczos}) {
+    for (int32_t mode : everyMode) {
         for (auto [across, down] : {std::pair(0.5, 0.5), {0.37, 0.61}, {0.12, 0.9}, {1.7, 1.3}, {3.0, 1.0}}) {
             if (mode == resizeModeSuper && across > 1) {
                 continue;
@@ -142,29 +146,80 @@ TEST(Resize, EveryModeFollowsItsKernel) {
     }
 }
 
+// The columns or rows that a call writes, and where they come from.
+struct Mapped {
+    int first, end;
+    double inverse, offset;
+
+    Mapped(int srcSize, int dstSize, double factor, double shift)
+        : first(int(shift + 0.4999999999)),
+          end(int(std::min(srcSize * factor + shift, double(dstSize)) + 0.5000000001)), inverse(1 / factor),
+          offset(0 - shift / factor) {}
+
+    int nearest(int i) const { return int(((i + 0.5) * inverse + offset) - 1e-10); }
+    double centre(int i) const { return ((i + 0.5) * inverse - 0.5) + offset; }
+};
+
+enum DataType { type8u, type16u, type32f, type16s };
+template <class T>
+constexpr DataType typeOf = sizeof(T) == 1               ? type8u
+                            : std::is_same_v<T, float>   ? type32f
+                            : std::is_same_v<T, int16_t> ? type16s
+                                                         : type16u;
+
+// The same as resized() for types and layouts that no export has.
+template <class T>
+static auto resizedByMain(Layout layout, int32_t mode, Mapping m) {
+    return [=](const T* src, int srcStep, RegionSize srcSize, T* dst, int dstStep, RegionSize dstSize) {
+        const Mapped x(srcSize.width, dstSize.width, m.xFactor, m.xShift);
+        const Mapped y(srcSize.height, dstSize.height, m.yFactor, m.yShift);
+        WorkBuffer buffer(bufferSize(whole(srcSize), whole(dstSize), layout.used, mode), 1);
+        return resizeMain(src, srcSize, srcStep, dst, dstStep, x.first, y.first, x.end - x.first,
+                          y.end - y.first, x.inverse, y.inverse, x.offset, y.offset, m.xFactor * m.yFactor,
+                          mode, buffer, layout.channels, layout.used, typeOf<T>, 0);
+    };
+}
+
+// The place between two neighbours, in the arithmetic of each type: what is outside is the edge.
+struct Between {
+    int pixel[2];
+    double fraction;
+    bool outside;
+
+    Between(const Mapped& axis, int i, int size) {
+        const double s = axis.centre(i);
+        fraction = s - std::floor(s);
+        outside = s < 0 || s >= size - 1;
+        pixel[0] = std::clamp(int(std::floor(s)), 0, size - 1);
+        pixel[1] = outside ? pixel[0] : pixel[0] + 1;
+    }
+    int sum(int a, int b) const {
+        const int weight = int(fraction * 16384 + 1e-7);
+        return a * (16384 - weight) + b * weight;
+    }
+    float sum(float a, float b) const { return (1 - float(fraction)) * a + float(fraction) * b; }
+};
+
+static uint8_t linear(const Between& x, const Between& y, uint8_t a, uint8_t b, uint8_t c, uint8_t d) {
+    return y.outside ? (x.sum(a, b) + 8192) >> 14
+                     : (y.sum((x.sum(a, b) + 128) >> 8, (x.sum(c, d) + 128) >> 8) + (1 << 19)) >> 20;
+}
+
+static float linear(const Between& x, const Between& y, float a, float b, float c, float d) {
+    auto across = [&](float left, float right) {
+        return x.outside ? left : left + (right - left) * float(x.fraction);
+    };
+    return y.outside ? x.sum(a, b) : y.sum(across(a, b), across(c, d));
+}
+
+template <class T>
+static T linear(const Between& x, const Between& y, T a, T b, T c, T d) {
+    auto whole = [](int sum) { return (sum + 8192) >> 14; };
+    return T(whole(y.sum(whole(x.sum(a, b)), whole(x.sum(c, d)))));
+}
+
 // Positions beside whole numbers, ties of the weights and the pixels outside of what becomes of the source.
 TEST(Resize, NearestAndLinearAreExact) {
-    struct Axis {
-        int first, end;
-        double inverse, offset;
-        Axis(int srcSize, int dstSize, double factor, double shift)
-            : first(int(shift + 0.4999999999)),
-              end(int(std::min(srcSize * factor + shift, double(dstSize)) + 0.5000000001)),
-              inverse(1 / factor), offset(0 - shift / factor) {}
-        int nearest(int i) const { return int(((i + 0.5) * inverse + offset) - 1e-10); }
-    };
-    struct Pair { // two neighbours and the weight of the second, in 1/16384
-        int pixel[2], weight;
-        bool outside;
-        Pair(const Axis& axis, int i, int size) {
-            const double s = ((i + 0.5) * axis.inverse - 0.5) + axis.offset;
-            weight = int((s - std::floor(s)) * 16384 + 1e-7);
-            outside = s < 0 || s >= size - 1;
-            pixel[0] = std::clamp(int(std::floor(s)), 0, size - 1);
-            pixel[1] = outside ? pixel[0] : pixel[0] + 1;
-        }
-        int sum(int a, int b) const { return a * (16384 - weight) + b * weight; }
-    };
     const std::vector<RegionSize> sizes = {{3, 4},   {4, 3},   {9, 5},   {17, 4},  {18, 6},    {25, 7},
                                            {33, 9},  {40, 12}, {64, 8},  {67, 21}, {130, 6},   {333, 5},
                                            {701, 4}, {4, 90},  {129, 5}, {65, 65}, {10111, 3}, {20, 20}};
@@ -181,41 +236,192 @@ TEST(Resize, NearestAndLinearAreExact) {
             return RegionSize{int(src.width * m.xFactor + m.xShift + 1.5),
                               int(src.height * m.yFactor + m.yShift + 1.5)};
         };
-        auto setPixels = [&](auto src, auto dst, auto value) {
-            const Axis x(src.size.width, dst.size.width, m.xFactor, m.xShift);
-            const Axis y(src.size.height, dst.size.height, m.yFactor, m.yShift);
-            for (int j = y.first; j < y.end; ++j) {
-                for (int i = x.first; i < x.end; ++i) {
-                    for (int c = 0; c < dst.layout.used; ++c) {
-                        dst.set(i, j, c, value(x, y, i, j, c));
+        auto model = [=](int32_t mode) {
+            return [=](auto src, auto dst) {
+                const Mapped across(src.size.width, dst.size.width, m.xFactor, m.xShift);
+                const Mapped down(src.size.height, dst.size.height, m.yFactor, m.yShift);
+                for (int j = down.first; j < down.end; ++j) {
+                    for (int i = across.first; i < across.end; ++i) {
+                        const Between x(across, i, src.size.width), y(down, j, src.size.height);
+                        for (int c = 0; c < dst.layout.used; ++c) {
+                            auto at = [&](int k, int l) { return src(x.pixel[k], y.pixel[l], c); };
+                            dst.set(i, j, c,
+                                    mode == resizeModeNearest
+                                        ? src(across.nearest(i), down.nearest(j), c)
+                                        : linear(x, y, at(0, 0), at(1, 0), at(0, 1), at(1, 1)));
+                        }
                     }
                 }
+            };
+        };
+        for (int32_t mode : {resizeModeNearest, resizeModeLinear}) {
+            for (const Resize& resize : resizes) {
+                expectImage<uint8_t>({.layout = resize.layout, .sizes = sizes, .dstSize = dstSize},
+                                     resized(resize, mode, [=](RegionSize, RegionSize) { return m; }),
+                                     model(mode));
             }
-        };
-        auto nearest = [&](auto src, auto dst) {
-            setPixels(src, dst, [&](const Axis& x, const Axis& y, int i, int j, int c) {
-                return src(x.nearest(i), y.nearest(j), c);
-            });
-        };
-        auto linear = [&](auto src, auto dst) {
-            setPixels(src, dst, [&](const Axis& x, const Axis& y, int i, int j, int c) {
-                const Pair column(x, i, src.size.width), row(y, j, src.size.height);
-                auto across = [&](int k) {
-                    return column.sum(src(column.pixel[0], row.pixel[k], c),
-                                      src(column.pixel[1], row.pixel[k], c));
-                };
-                return row.outside
-                           ? (across(0) + 8192) >> 14
-                           : (row.sum((across(0) + 128) >> 8, (across(1) + 128) >> 8) + (1 << 19)) >> 20;
-            });
-        };
-        auto always = [=](RegionSize, RegionSize) { return m; };
-        for (const Resize& resize : resizes) {
-            const Given<uint8_t> given = {.layout = resize.layout, .sizes = sizes, .dstSize = dstSize};
-            expectImage(given, resized(resize, resizeModeNearest, always), nearest);
-            expectImage(given, resized(resize, resizeModeLinear, always), linear);
+            auto expectExact = [&]<class T>(T) {
+                expectImage<T>({.oddSteps = OddSteps::untried, .sizes = sizes, .dstSize = dstSize},
+                               resizedByMain<T>(C1, mode, m), model(mode));
+            };
+            expectExact(uint16_t());
+            expectExact(int16_t());
+            expectExact(float());
         }
     }
+}
+
+template <class T>
+static bool isNear(T a, T b) {
+    return std::is_same_v<T, float> ? sameBits(a, b) : std::abs(int(a) - int(b)) <= 1;
+}
+
+// Each channel and each plane becomes what an image of its own would.
+template <class T>
+static void expectChannelsAlike() {
+    for (int32_t mode : everyMode) {
+        for (Mapping m : {Mapping{0.5, 0.5}, {0.37, 0.71}, {0.11, 0.2}, {1.7, 1.3, 0.4, 0.8}}) {
+            if (mode == resizeModeSuper && m.xFactor > 1) {
+                continue;
+            }
+            SCOPED_TRACE("mode " + std::to_string(mode) + ", " + std::to_string(m.xFactor));
+            const bool exact = mode == resizeModeNearest || mode == resizeModeLinear;
+            auto dstSize = [=](RegionSize src) {
+                return RegionSize{int(src.width * m.xFactor + m.xShift + 1.5),
+                                  int(src.height * m.yFactor + m.yShift + 1.5)};
+            };
+            auto model = [&](auto src, auto dst) {
+                std::vector<T> from(src.size.width * src.size.height), to(dst.size.width * dst.size.height);
+                for (int c = 0; c < dst.layout.used; ++c) {
+                    for (size_t i = 0; i < from.size(); ++i) {
+                        from[i] = src(int(i) % src.size.width, int(i) / src.size.width, c);
+                    }
+                    for (size_t i = 0; i < to.size(); ++i) {
+                        to[i] = dst(int(i) % dst.size.width, int(i) / dst.size.width, c);
+                    }
+                    resizedByMain<T>(C1, mode, m)(from.data(), sizeof(T) * src.size.width, src.size,
+                                                  to.data(), sizeof(T) * dst.size.width, dst.size);
+                    for (size_t i = 0; i < to.size(); ++i) {
+                        dst.set(int(i) % dst.size.width, int(i) / dst.size.width, c, to[i]);
+                    }
+                }
+            };
+            for (Layout layout : {C3, C4, AC4}) {
+                SCOPED_TRACE(layout.channels);
+                expectImage<T>({.layout = layout,
+                                .oddSteps = OddSteps::untried,
+                                .sizes = {{6, 7}, {19, 11}, {40, 9}, {67, 21}, {601, 8}},
+                                .dstSize = dstSize,
+                                .values = finiteValues<T>(),
+                                .same = exact ? sameBits<T> : isNear<T>,
+                                .error = exact || !std::is_same_v<T, float> ? 0 : 1e-5},
+                               resizedByMain<T>(layout, mode, m), model);
+            }
+        }
+    }
+}
+
+TEST(Resize, ChannelsDontMix) {
+    expectChannelsAlike<uint8_t>();
+    expectChannelsAlike<uint16_t>();
+    expectChannelsAlike<int16_t>();
+    expectChannelsAlike<float>();
+}
+
+template <class T>
+static void expectPlanesAlike() {
+    static constexpr RegionSize size = {37, 20}, made = {23, 12};
+    constexpr int srcStep = size.width * sizeof(T), dstStep = made.width * sizeof(T);
+    const std::vector<T> src = finiteValues<T>();
+    std::vector<uint8_t> buffer(1 << 18);
+    for (int32_t mode : everyMode) {
+        auto resize = [&](const void* from, void* to, int planes) {
+            resizeMain(from, size, srcStep, to, dstStep, 2, 1, made.width - 2, made.height - 1, 1.6, 1.65,
+                       0.2, 0, 1 / (1.6 * 1.65), mode, buffer.data(), 1, planes, typeOf<T>, planes > 1);
+        };
+        using Picture = std::vector<T>;
+        for (int planes : {3, 4}) {
+            std::vector<Picture> together(4, Picture(made.width * made.height)), apart = together;
+            const void* from[4];
+            void* to[4];
+            for (int i = 0; i < 4; ++i) {
+                from[i] = &src[i * size.width * size.height];
+                to[i] = together[i].data();
+            }
+            resize(from, to, planes);
+            for (int i = 0; i < planes; ++i) {
+                resize(from[i], apart[i].data(), 1);
+                EXPECT_NE(apart[i], Picture(apart[i].size()));
+            }
+            EXPECT_EQ(together, apart) << "mode " << mode;
+        }
+    }
+}
+
+TEST(Resize, PlanesAreImages) {
+    forEachLevel([] {
+        expectPlanesAlike<uint8_t>();
+        expectPlanesAlike<uint16_t>();
+        expectPlanesAlike<int16_t>();
+        expectPlanesAlike<float>();
+    });
+}
+
+// Far from the edges two kernels are the same but for rounding.
+template <class T>
+static void expectSameKernel(int slot, int other, int channels) {
+    constexpr int size = 40, written = 24;
+    const std::vector<T> src = finiteValues<T>();
+    std::vector<uint8_t> buffer(1 << 16);
+    auto make = [&](int kernel) {
+        std::vector<T> dst(channels * written * written);
+        const ResizeAxis axis = {size, 6, written, 1 / 1.1, 0, 0, 0};
+        const int64_t step = channels * sizeof(T);
+        resizeKernelTables()[kernel + typeOf<T>]({axis,
+                                                  axis,
+                                                  resizeModeCubic,
+                                                  0,
+                                                  buffer.data(),
+                                                  1,
+                                                  {src.data()},
+                                                  {dst.data()},
+                                                  size * step,
+                                                  written * step,
+                                                  channels,
+                                                  channels,
+                                                  2,
+                                                  2});
+        return dst;
+    };
+    const std::vector<T> got = make(slot), expected = make(other);
+    double largest = 0;
+    for (T value : expected) {
+        largest = std::max(largest, std::abs(double(value)));
+    }
+    EXPECT_GT(largest, 0);
+    const double error = sizeof(T) == 4 ? 1e-5 * largest : 1;
+    for (size_t i = 0; i < got.size(); ++i) {
+        ASSERT_NEAR(got[i], expected[i], error) << "slot " << slot;
+    }
+}
+
+TEST(Resize, SlotsHoldFurtherKernels) {
+    forEachLevel([] {
+        for (auto [slot, other, channels] : {std::tuple(36, 20, 3), {39, 24, 1}, {42, 28, 3}, {45, 32, 1}}) {
+            expectSameKernel<uint8_t>(slot, other, channels);
+            expectSameKernel<uint16_t>(slot, other, channels);
+            expectSameKernel<float>(slot, other, channels);
+        }
+    });
+}
+
+TEST(Resize, WhatIsUnknownWritesNothing) {
+    const RegionSize size = {9, 9};
+    expectErrors(
+        resizeMain,
+        {{vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 9, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 4, 0},
+         {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 9, 9, 1, 1, 0, 0, 1, 3, anyDst, 1, 1, 0, 0},
+         {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 0, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 0, 0}});
 }
 
 // By tiles or at once, from a source stored downward or upward.

@@ -118,6 +118,20 @@ struct MorphologyOf {
 };
 struct MorphologyKernels : MorphologyOf<uint8_t>, MorphologyOf<uint16_t> {};
 
+template <class T>
+struct MediansOf {
+    Layouts<T, RegionSize, RegionPoint> median; // mask, anchor
+    // Of a pixel and its next one or two neighbours above, below, to the left and to the right.
+    Layouts<T> cross3x3, cross5x5;
+    // Of any number of channels, of which the last may be left as it is. pSrc is the mask's first pixel.
+    ImageFunction<T, T, RegionSize, int32_t, int32_t> histogram; // mask, channels, skipLast
+};
+struct MedianKernels : MediansOf<uint8_t>, MediansOf<int16_t>, MediansOf<uint16_t> {};
+struct ColourMedianKernels {
+    ImageFunction<uint8_t, uint8_t, int32_t> median_8u_C3; // mask
+    ImageFunction<int16_t, int16_t, int32_t> median_16s_C3;
+};
+
 // The rules of thresholds for vectors.
 template <class T>
 struct VecThresholdsOf {
@@ -164,6 +178,41 @@ struct MinMaxObject {
 };
 
 template <class T>
+struct NearestOf {
+    EveryLayout<ResizeKernel> nearest;
+};
+struct NearestKernels : NearestOf<uint8_t>, NearestOf<uint16_t>, NearestOf<int16_t>, NearestOf<float> {};
+
+template <class T>
+struct LinearOf {
+    EveryLayout<ResizeKernel> linear;
+};
+struct LinearKernels : LinearOf<uint8_t>, LinearOf<uint16_t>, LinearOf<int16_t>, LinearOf<float> {};
+
+template <class T>
+struct ResizeTapsOf {
+    EveryLayout<ResizeKernel> cubic, lanczos;
+};
+struct ResizeTapKernels : ResizeTapsOf<uint8_t>,
+                          ResizeTapsOf<uint16_t>,
+                          ResizeTapsOf<int16_t>,
+                          ResizeTapsOf<float> {};
+
+template <class T>
+struct LagrangeCubicOf {
+    EveryLayout<ResizeKernel> lagrangeCubic;
+};
+struct LagrangeCubicKernels : LagrangeCubicOf<uint8_t>, LagrangeCubicOf<uint16_t>, LagrangeCubicOf<float> {};
+
+template <class T>
+struct BorderedLanczosOf {
+    EveryLayout<ResizeKernel> borderedLanczos;
+};
+struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
+                                BorderedLanczosOf<uint16_t>,
+                                BorderedLanczosOf<float> {};
+
+template <class T>
 struct ReductionsOf {
     EveryLayout<ResizeKernel> byArea;
 };
@@ -175,15 +224,33 @@ struct ReductionKernels : ReductionsOf<uint8_t>,
 } // namespace zelto
 
 extern "C" {
+const zelto::LinearKernels* linearKernels();
+const zelto::NearestKernels* nearestKernels();
+
+// A resize of any type and layout; what it doesn't know writes nothing. With planar 1, pSrc and pDst lead to
+// the addresses of three or four planes. dataType: 0 8u, 1 16u, 2 32f, 3 16s.
+StatusCode resizeMain(const void* pSrc, RegionSize srcSize, int32_t srcStep, void* pDst, int32_t dstStep,
+                      int32_t x0, int32_t y0, int32_t width, int32_t height, double invXFactor,
+                      double invYFactor, double xOffset, double yOffset, double superScale, int32_t mode,
+                      uint8_t* pBuffer, int32_t channelsInPixel, int32_t channelsProcessed, int32_t dataType,
+                      int32_t planar);
+// Its 48 kernels, each for one type.
+const zelto::ResizeKernel* resizeKernelTables();
+
+const zelto::BorderedLanczosKernels* borderedLanczosKernels();
 const zelto::LutObject* lutObject();
 const zelto::MinMaxObject* minMaxObject();
 const zelto::VecThresholdKernels* vecThresholdKernels();
 const zelto::FixedFilterKernels* fixedFilterKernels();
 const zelto::FixedFilterKernels32f* fixedFilterKernels32f();
 const zelto::BoxKernels* boxKernels();
+const zelto::LagrangeCubicKernels* lagrangeCubicKernels();
 const zelto::ConvolutionKernels* convolutionKernels();
 const zelto::KernelRows* kernelRows();
 const zelto::MorphologyKernels* morphologyKernels();
+const zelto::MedianKernels* medianKernels();
+const zelto::ColourMedianKernels* colourMedianKernels();
+const zelto::ResizeTapKernels* resizeTapKernels();
 const zelto::ReductionKernels* reductionKernels();
 const zelto::ThresholdKernels* thresholdKernels();
 }

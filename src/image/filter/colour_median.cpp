@@ -1,4 +1,5 @@
 #include "image/region.h"
+#include "level/internals.h"
 #include "simd/map.h"
 
 #include <utility>
@@ -113,6 +114,16 @@ private:
         }
     }
 
+    [[gnu::always_inline]] static void copyColour(T* to, const T* from) {
+        if constexpr (layout.keepsAlpha) { // whole pixels are faster
+            using Pixel = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
+            constexpr Pixel alpha = Pixel(-1) << 24 * sizeof(T);
+            store(to, (load<Pixel>(from) & ~alpha) | (load<Pixel>(to) & alpha));
+        } else {
+            __builtin_memcpy(to, from, 3 * sizeof(T));
+        }
+    }
+
     // Row y of the results, which is the first of `region`.
     void choose(const Region<T>& region, int64_t y, int count) const {
         int64_t offsets[side * side];
@@ -127,9 +138,11 @@ private:
                 best = max(best, V(sum < least) & Lane(k));
                 least = min(least, sum);
             }
+            Lane chosen[lanes];
+            store(chosen, best);
             for (int i = 0; i < min(lanes, count - x); ++i) {
                 const int64_t at = int64_t(x + i) * layout.channels;
-                __builtin_memcpy(region.dst + at, rowAt(region.src + at, offsets[best[i]], 1), 3 * sizeof(T));
+                copyColour(region.dst + at, rowAt(region.src + at, offsets[chosen[i]], 1));
             }
         }
     }
@@ -165,5 +178,11 @@ static StatusCode filterMedianColor(const T* pSrc, int32_t srcStep, T* pDst, int
     }
 COLOUR_MEDIAN(vekiFilterMedianColor_8u_AC4R, uint8_t)
 COLOUR_MEDIAN(vekiFilterMedianColor_16s_AC4R, int16_t)
+
+const ColourMedianKernels* colourMedianKernels() {
+    static constexpr ColourMedianKernels kernels = {filterMedianColor<C3, uint8_t>,
+                                                    filterMedianColor<C3, int16_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

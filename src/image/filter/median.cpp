@@ -3,9 +3,8 @@
 #include "image/filter/median_network.h"
 #include "image/filter/median_tile.h"
 #include "image/kept_rows.h"
+#include "level/internals.h"
 #include "simd/map.h"
-
-#include <cstring>
 
 namespace zelto::LEVEL {
 
@@ -19,31 +18,31 @@ struct Sortable {
 
     [[gnu::always_inline]] static V load(const T* p, auto lanes) { return shift(lanes.load(p)); }
 
-    template <Layout layout>
+    template <bool keepsAlpha>
     [[gnu::always_inline]] static void store(T* p, V v, auto lanes) {
         v = shift(v);
-        lanes.store(p, layout.keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
+        lanes.store(p, keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
     }
 
 private:
     [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
 };
 
-// Medians of `count` pixels at given places from each one.
-template <int count, Layout layout, class T>
+// Medians of `count` elements at given distances from each one.
+template <int count, bool keepsAlpha, class T>
 static void medianOfTaps(const Region<T>& region, const RegionPoint* taps) {
     using V = typename Sortable<T>::V;
     for (int64_t y = 0; y < region.height; ++y) {
         const T* src[count];
         for (int k = 0; k < count; ++k) {
-            src[k] = region.srcRow(y + taps[k].y) + taps[k].x * layout.channels;
+            src[k] = region.srcRow(y + taps[k].y) + taps[k].x;
         }
         T* dst = region.dstRow(y);
         coverWithVectors<V>(region.width, [&](int64_t i, auto lanes) {
             V v[count];
             unrolled<count>([&](auto k) { v[k] = Sortable<T>::load(src[k] + i, lanes); });
             sortVectors(v);
-            Sortable<T>::template store<layout>(dst + i, v[count / 2], lanes);
+            Sortable<T>::template store<keepsAlpha>(dst + i, v[count / 2], lanes);
         });
     }
 }
@@ -62,8 +61,8 @@ template <int rank, class V, int count>
 
 // Medians of side x side pixels. Each `side` neighbours in a source row are sorted once, and each rank of
 // them once more down the columns. Two rows of results have most of these in common, so they go together.
-template <int side, Layout layout, class T>
-static void medianOfSquare(const Region<T>& region) {
+template <int side, class T>
+static void medianOfSquare(const Region<T>& region, Layout layout) {
     using V = typename Sortable<T>::V;
     constexpr int64_t strip = 512 / sizeof(T), apart = KeptRows<T>::distanceOf(strip);
     T memory[KeptRows<T>::room((side + 1) * side, strip)];
@@ -93,24 +92,34 @@ static void medianOfSquare(const Region<T>& region) {
             for (int k = 0; k <= side; ++k) {
                 rows[k] = ranks[(y + k) * side];
             }
-            T *upper = part.dstRow(y), *lower = part.dstRow(next);
-            coverWithVectors<V>(part.width, [&](int64_t i, auto lanes) {
-                constexpr auto& from = candidates<side>;
-                V ofUpper[from.count], ofLower[from.count];
+            // Less than a vector, and pixels that keep their alpha, take a way round.
+            T around[2][strip];
+            const bool direct = !layout.keepsAlpha && part.width >= lanesOf<V>;
+            T *upper = direct ? part.dstRow(y) : around[0], *lower = direct ? part.dstRow(next) : around[1];
+            coverWithVectors<V>(max<int64_t>(part.width, lanesOf<V>), [&](int64_t i, auto lanes) {
+                V ofUpper[candidates<side>.count], ofLower[candidates<side>.count];
                 unrolled<side>([&](auto rank) {
                     auto inRow = [&](int k) { return load<V>(rows[k] + rank * apart + i); };
                     V common[side - 1];
                     unrolled<side - 1>([&](auto k) { common[k] = inRow(k + 1); });
                     sortVectors(common);
-                    constexpr int first = from.first[rank], many = from.end[rank] - first;
-                    unrolled<many>([&](auto k) {
-                        ofUpper[from.before[rank] + k] = withAnother<first + k>(common, inRow(0));
-                        ofLower[from.before[rank] + k] = withAnother<first + k>(common, inRow(side));
+                    constexpr int first = candidates<side>.first[rank], end = candidates<side>.end[rank];
+                    unrolled<end - first>([&](auto k) {
+                        constexpr int to = candidates<side>.before[rank] + k;
+                        ofUpper[to] = withAnother<first + k>(common, inRow(0));
+                        ofLower[to] = withAnother<first + k>(common, inRow(side));
                     });
                 });
-                Sortable<T>::template store<layout>(lower + i, medianOfCandidates<side>(ofLower), lanes);
-                Sortable<T>::template store<layout>(upper + i, medianOfCandidates<side>(ofUpper), lanes);
+                Sortable<T>::template store<false>(lower + i, medianOfCandidates<side>(ofLower), lanes);
+                Sortable<T>::template store<false>(upper + i, medianOfCandidates<side>(ofUpper), lanes);
             });
+            if (!direct) {
+                auto finish = [&](Vector<T> result, Vector<T> old) {
+                    return layout.keepsAlpha ? keepAlpha(result, old) : result;
+                };
+                map(finish, part.dstRow(next), part.width, lower, part.dstRow(next));
+                map(finish, part.dstRow(y), part.width, upper, part.dstRow(y));
+            }
         }
     });
 }
@@ -118,7 +127,7 @@ static void medianOfSquare(const Region<T>& region) {
 // ---- Under any mask ---------------------------------------------------------------------------------------
 
 // Of pixels that are `stride` elements apart.
-static StatusCode medianByHistogram(const Region<uint8_t>& region, int stride, RegionSize mask) {
+static StatusCode medianOfChannel(const Region<uint8_t>& region, int stride, RegionSize mask) {
     const int64_t area = int64_t(mask.width) * mask.height;
     auto run = [&]<class ColumnCount, class Count>(ColumnCount, Count) {
         const int64_t strip = min(region.width / stride, ByteWindows::widest);
@@ -142,7 +151,7 @@ static StatusCode medianByHistogram(const Region<uint8_t>& region, int stride, R
 }
 
 template <class T>
-static StatusCode medianByHistogram(const Region<T>& region, int stride, RegionSize mask) {
+static StatusCode medianOfChannel(const Region<T>& region, int stride, RegionSize mask) {
     const int longer = max(mask.width, mask.height);
     if (longer > 200) {
         const Scratch<SlidingHistogram<T>> histogram(int64_t(mask.width) * mask.height <= INT32_MAX);
@@ -157,7 +166,8 @@ static StatusCode medianByHistogram(const Region<T>& region, int stride, RegionS
     if (!tile || !columns) {
         return vekStsMemAllocErr;
     }
-    const int side = min(MedianTile<T>::longestSide, longer + 80) - longer + 1;
+    // The longer a tile, the less often a pixel is sorted, but the larger are the groups.
+    const int side = min(MedianTile<T>::longestSide, 43 + longer * 3 / 2) - longer + 1;
     for (int64_t y = 0; y < region.height; y += side) {
         Region<T> rows = region.fromRow(y);
         rows.height = min<int64_t>(rows.height, side);
@@ -168,66 +178,125 @@ static StatusCode medianByHistogram(const Region<T>& region, int stride, RegionS
     return vekStsNoErr;
 }
 
+template <class T>
+static StatusCode medianByHistogram(const Region<T>& region, RegionSize mask, int channels, int used) {
+    StatusCode status = vekStsNoErr;
+    for (int c = 0; c < used && status == vekStsNoErr; ++c) {
+        const Region<T> channel = {region.src + c, region.srcStep, region.dst + c,
+                                   region.dstStep, region.width,   region.height};
+        status = medianOfChannel(channel, channels, mask);
+    }
+    return status;
+}
+
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-template <class T>
-static StatusCode filterMedian(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
+template <Layout layout, class T>
+static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                                RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)
                            ?: errorIf(maskSize.width % 2 == 0 || maskSize.height % 2 == 0, vekStsMaskSizeErr)
                            ?: windowError(maskSize, anchor)) {
         return error;
     }
-    const Region<T> region = {
-        windowStart<C1>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, roiSize.width, roiSize.height};
-    auto ofSquare = [&](int side) { return maskSize.width == side && maskSize.height == side; };
+    constexpr int channels = layout.channels;
+    constexpr bool alpha = layout.keepsAlpha;
+    const Region<T> region = {windowStart<layout>(pSrc, srcStep, anchor), srcStep,       pDst, dstStep,
+                              int64_t(roiSize.width) * channels,          roiSize.height};
     auto ofFew = [&]<int count>(std::integral_constant<int, count>) {
         RegionPoint taps[count];
         for (int i = 0; i < count; ++i) {
-            taps[i] = {i % maskSize.width, i / maskSize.width};
+            taps[i] = {i % maskSize.width * channels, i / maskSize.width};
         }
-        medianOfTaps<count, C1>(region, taps);
+        medianOfTaps<count, alpha>(region, taps);
+        return vekStsNoErr;
     };
-    if (ofSquare(1)) {
-        forEachRow(pSrc, srcStep, pDst, dstStep, region.width, region.height,
-                   [](const T* src, T* dst, int64_t n) { memmove(dst, src, n * sizeof(T)); });
-    } else if (ofSquare(3)) {
-        medianOfSquare<3, C1>(region);
-    } else if (ofSquare(5)) {
-        medianOfSquare<5, C1>(region);
-    } else if (ofSquare(7)) {
-        medianOfSquare<7, C1>(region);
-    } else {
-        switch (int64_t(maskSize.width) * maskSize.height) {
-        case 3:
-            ofFew(std::integral_constant<int, 3>());
-            break;
-        case 5:
-            ofFew(std::integral_constant<int, 5>());
-            break;
-        case 7:
-            ofFew(std::integral_constant<int, 7>());
-            break;
-        case 9:
-            ofFew(std::integral_constant<int, 9>());
-            break;
-        case 15:
-            ofFew(std::integral_constant<int, 15>());
-            break;
-        default:
-            return medianByHistogram(region, 1, maskSize);
+    auto ofSquare = [&]<int side>(std::integral_constant<int, side>) {
+        medianOfSquare<side>(region, layout);
+        return vekStsNoErr;
+    };
+    const bool isSquare = maskSize.width == maskSize.height;
+    switch (int64_t(maskSize.width) * maskSize.height) {
+    case 1:
+        return ofFew(std::integral_constant<int, 1>());
+    case 3:
+        return ofFew(std::integral_constant<int, 3>());
+    case 5:
+        return ofFew(std::integral_constant<int, 5>());
+    case 7:
+        return ofFew(std::integral_constant<int, 7>());
+    case 9:
+        return isSquare ? ofSquare(std::integral_constant<int, 3>())
+                        : ofFew(std::integral_constant<int, 9>());
+    case 15:
+        return ofFew(std::integral_constant<int, 15>());
+    case 25:
+        if (isSquare) {
+            return ofSquare(std::integral_constant<int, 5>());
         }
+        break;
+    case 49:
+        if (isSquare) {
+            return ofSquare(std::integral_constant<int, 7>());
+        }
+        break;
     }
-    return vekStsNoErr;
+    return medianByHistogram(region, maskSize, channels, alpha ? 3 : channels);
 }
 
 #define MEDIAN(name, T)                                                                                      \
     StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
                     RegionSize maskSize, RegionPoint anchor) {                                               \
-        return filterMedian(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                        \
+        return filterMedian<C1>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                    \
     }
 MEDIAN(vekiFilterMedian_8u_C1R, uint8_t)
 MEDIAN(vekiFilterMedian_16u_C1R, uint16_t)
 MEDIAN(vekiFilterMedian_16s_C1R, int16_t)
+
+// ---- What no export reaches -------------------------------------------------------------------------------
+
+// Of a pixel and those up to `reach` pixels above, below and beside it.
+template <int reach, Layout layout, class T>
+static StatusCode medianCross(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
+        return error;
+    }
+    RegionPoint taps[4 * reach + 1] = {};
+    for (int i = 1; i <= reach; ++i) {
+        taps[4 * i - 3] = {-i * layout.channels, 0};
+        taps[4 * i - 2] = {i * layout.channels, 0};
+        taps[4 * i - 1] = {0, -i};
+        taps[4 * i] = {0, i};
+    }
+    const Region<T> region = {pSrc,          srcStep, pDst, dstStep, int64_t(roiSize.width) * layout.channels,
+                              roiSize.height};
+    medianOfTaps<4 * reach + 1, layout.keepsAlpha>(region, taps);
+    return vekStsNoErr;
+}
+
+template <class T>
+static StatusCode medianHistogram(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep,
+                                  RegionSize roiSize, RegionSize maskSize, int32_t channels,
+                                  int32_t skipLast) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)
+                           ?: windowError(maskSize, {0, 0})) {
+        return error;
+    }
+    const Region<T> region = {pSrc,          srcStep, pDst, dstStep, int64_t(roiSize.width) * channels,
+                              roiSize.height};
+    return medianByHistogram(region, maskSize, channels, channels - (skipLast != 0));
+}
+
+template <class T>
+constexpr MediansOf<T> mediansOf = {
+    {filterMedian<C1, T>, filterMedian<C3, T>, filterMedian<C4, T>, filterMedian<AC4, T>},
+    {medianCross<1, C1, T>, medianCross<1, C3, T>, medianCross<1, C4, T>, medianCross<1, AC4, T>},
+    {medianCross<2, C1, T>, medianCross<2, C3, T>, medianCross<2, C4, T>, medianCross<2, AC4, T>},
+    medianHistogram<T>};
+
+const MedianKernels* medianKernels() {
+    static constexpr MedianKernels kernels = {mediansOf<uint8_t>, mediansOf<int16_t>, mediansOf<uint16_t>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -150,7 +150,7 @@ constexpr Candidates<side> candidates;
 // and ones; and of these it is enough to try the orders in which the median just is or just isn't a zero.
 template <int side>
 struct MedianSteps {
-    static constexpr auto& from = candidates<side>;
+    static constexpr Candidates<side> from = {};
     static constexpr int inputs = from.count, most = 2 * from.network.count + from.merged[0].count * 2 + 4;
 
     struct Step {
@@ -265,15 +265,15 @@ constexpr MedianSteps<side> medianSteps;
 
 template <int side, class V>
 [[gnu::always_inline]] inline V medianOfCandidates(const V (&all)[candidates<side>.count]) {
-    constexpr auto& plan = medianSteps<side>;
-    V v[plan.inputs + plan.count];
-    unrolled<plan.inputs>([&] [[gnu::always_inline]] (auto i) { v[i] = all[i]; });
-    unrolled<plan.count>([&] [[gnu::always_inline]] (auto i) {
-        constexpr auto step = plan.steps[i];
+    constexpr int inputs = candidates<side>.count, count = medianSteps<side>.count;
+    V v[inputs + count];
+    unrolled<inputs>([&] [[gnu::always_inline]] (auto i) { v[i] = all[i]; });
+    unrolled<count>([&] [[gnu::always_inline]] (auto i) {
+        constexpr auto step = medianSteps<side>.steps[i];
         const V a = v[step.a], b = v[step.b];
-        v[plan.inputs + i] = step.a == step.b ? a : step.isMaximum ? max(a, b) : min(a, b);
+        v[inputs + i] = step.a == step.b ? a : step.isMaximum ? max(a, b) : min(a, b);
     });
-    return v[plan.result];
+    return v[medianSteps<side>.result];
 }
 
 } // namespace zelto::LEVEL

@@ -1,7 +1,8 @@
 // Reducing by area: a destination pixel is the mean of what it covers of the source, its box. Rows are added
 // up first, then columns. A line, that is a row or a column, counts with its share where a box covers it in
 // part.
-#include "image/resize/resize.h"
+#include "image/resize/boxes.h"
+#include "image/resize/halves.h"
 #include "level/internals.h"
 #include "simd/element.h"
 
@@ -11,60 +12,6 @@
 #include <numeric>
 
 namespace zelto::LEVEL {
-
-// ---- Boxes -----------------------------------------------------------------------------------------------
-
-// What a box covers along one axis: `count` whole lines from `first` on, and shares of the lines before and
-// behind them.
-struct Box {
-    int64_t first, count;
-    double before, behind;
-};
-
-// The boxes of an axis, one after the other. What one leaves of a line goes to the next, rounding errors
-// included.
-class Boxes {
-public:
-    explicit Boxes(const ResizeAxis& axis) : ratio(axis.invFactor) {
-        const double start = double(axis.first) * ratio + axis.offset, line = std::floor(start + noShare);
-        const double rest = 1 - start + line;
-        before = orNone(rest - std::trunc(rest));
-        first = int64_t(line) + (before > 0);
-        // Two levels take a ratio just below a whole number for whole from the first box on, others from the
-        // second.
-        tolerance = before > 0 || targetLevel == levelU8 || targetLevel == levelY8 ? noShare : 0;
-    }
-
-    // The line in which the next box begins.
-    int64_t firstLine() const { return first - (before > 0); }
-
-    // Whether no line has to be divided. If that is so along both axes, rounding errors don't add up either.
-    bool fitLines() const { return before == 0 && ratio - std::trunc(ratio) <= noShare; }
-    void keepWhole() {
-        ratio = std::trunc(ratio);
-        whole = true;
-    }
-
-    Box take() {
-        const double rest = ratio - before, count = std::floor(rest + tolerance), behind = rest - count;
-        const Box box = {first, int64_t(count), orNone(before), orNone(behind)};
-        first += box.count;
-        if (!whole) {
-            ++first;
-            before = 1 - behind;
-            tolerance = noShare;
-        }
-        return box;
-    }
-
-private:
-    static constexpr double noShare = 1e-7; // up to this a share counts as none
-    static double orNone(double share) { return share > noShare ? share : 0; }
-
-    double ratio, before, tolerance;
-    int64_t first;
-    bool whole = false;
-};
 
 // ---- Rows ------------------------------------------------------------------------------------------------
 
@@ -94,6 +41,9 @@ public:
         }
     }
     [[gnu::always_inline]] FloatVector of(FloatVector v) const {
+        if (std::is_same_v<T, float> && part == 0) {
+            return broadcast<FloatVector>(-0.0f); // changes no sum, while v may be infinite
+        }
         return inFloats ? v * high + v * low : share(v, part);
     }
 
@@ -146,19 +96,12 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, int6
             }
         }
         forEachVector<FloatVector>(count, [&](int64_t x, auto lanes) {
-            FloatVector sum{};
-            if (!starts) {
-                sum = load<FloatVector>(sums + x);
-            } else if (box.before > 0) {
-                sum = first.of(lanes.load(before + x));
-            }
+            FloatVector sum =
+                starts ? FloatVector{} + first.of(lanes.load(before + x)) : load<FloatVector>(sums + x);
             for (int k = 0; k < whole; ++k) {
                 sum += lanes.load(rows[k] + x);
             }
-            if (ends && box.behind > 0) {
-                sum += last.of(lanes.load(behind + x));
-            }
-            store(sums + x, sum);
+            store(sums + x, ends ? sum + last.of(lanes.load(behind + x)) : sum);
         });
     } while (done < box.count);
 }
@@ -193,7 +136,8 @@ template <bool inParts, class Column>
     return box.behind > 0 ? sum + share(column(end), box.behind) : sum;
 }
 
-// The same without a branch, for divided boxes of `few` or one more whole columns.
+// The same without a branch, for divided boxes of `few` or one more whole columns. What isn't covered is
+// multiplied by 0, so it must be finite.
 template <int few, class Column>
 [[gnu::always_inline]] static inline f32x4 sumFewColumns(const Box& box, Column column) {
     f32x4 sum = share(column(box.first - 1), box.before);
@@ -211,16 +155,16 @@ struct Strip {
 
     Box boxes[columns];
     int count = 0;
-    int few; // whole columns of each box, if it hasn't one more; -1 if there are many or no divided ones
+    int few; // whole columns of each box, if it hasn't one more; -1 where sumFewColumns won't do
 
-    Strip(Boxes& all, int64_t most, bool whole) {
+    Strip(Boxes& all, int64_t most, bool mayBeFew) {
         int64_t least = columns, largest = 0;
         for (; count < most; ++count) {
             const Box& box = boxes[count] = all.take();
             least = std::min(least, box.count);
             largest = std::max(largest, box.count);
         }
-        few = !whole && largest <= 3 && least >= largest - 1 ? int(largest) - 1 : -1;
+        few = mayBeFew && largest <= 3 && least >= largest - 1 ? int(largest) - 1 : -1;
     }
     // Columns from here to there, those outside the image too.
     int64_t begin() const { return boxes[0].first - 1; }
@@ -350,9 +294,15 @@ static void resizeByLargeBoxes(const ResizeState& state, const Boxes& columns, c
                     double sum = 0;
                     for (int64_t j = height.first; j <= height.last; ++j) {
                         const Element<T>* row = elements(image.srcRow(j) + c);
-                        double rowSum = 0;
-                        for (int64_t i = width.first; i <= width.last; ++i) {
-                            rowSum += double(row[i * channels]) * width.of(i);
+                        auto at = [&](int64_t i) { return row[i * channels].value; };
+                        // All columns but the outermost are whole.
+                        std::conditional_t<std::is_same_v<T, float>, double, int64_t> inner = 0;
+                        for (int64_t i = width.first + 1; i < width.last; ++i) {
+                            inner += at(i);
+                        }
+                        double rowSum = double(inner) + at(width.first) * width.of(width.first);
+                        if (width.first < width.last) {
+                            rowSum += at(width.last) * width.of(width.last);
                         }
                         sum += rowSum * height.of(j);
                     }
@@ -363,52 +313,6 @@ static void resizeByLargeBoxes(const ResizeState& state, const Boxes& columns, c
             }
         }
     });
-}
-
-// ---- Halves ----------------------------------------------------------------------------------------------
-
-// Means of two by two pixels; `count` bytes of them, at least 16.
-template <Layout layout>
-static void halve(const uint8_t* upper, const uint8_t* lower, uint8_t* dst, int64_t count) {
-    auto eight = [&](int64_t i) {
-        u8x16 a = load<u8x16>(upper + 2 * i), b = load<u8x16>(lower + 2 * i);
-        if constexpr (layout.channels == 4 && targetLevel < levelU8) {
-            const auto [left, right] = interleave(u64x2(widenLow<u16x8>(a) + widenLow<u16x8>(b)),
-                                                  u64x2(widenHigh<u16x8>(a) + widenHigh<u16x8>(b)));
-            return (i16x8(left) + i16x8(right) + 2) >> 2;
-        }
-        if constexpr (layout.channels == 4) {
-            constexpr i8x16 pairs = {0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15};
-            a = shuffleBytes(a, pairs);
-            b = shuffleBytes(b, pairs);
-        }
-        const i8x16 ones = broadcast<i8x16>(1);
-        return (mulAddPairs(a, ones) + mulAddPairs(b, ones) + 2) >> 2;
-    };
-    for (int64_t x = 0; x < count; x += 16) {
-        const int64_t i = std::min(x, count - 16);
-        const u8x16 v = pack<u8x16>(eight(i), eight(i + 8));
-        store(dst + i, layout.keepsAlpha ? keepAlpha(v, load<u8x16>(dst + i)) : v);
-    }
-}
-
-template <class T, Layout layout>
-bool resizeByHalves(const ResizeState& state, int64_t column, int64_t row) {
-    static_assert(sizeof(T) == 1);
-    auto fits = [](const ResizeAxis& axis, int64_t first) {
-        return axis.invFactor == 2 && first >= 0 && first + 2 * int64_t(axis.count) <= axis.size;
-    };
-    const int64_t count = int64_t(state.x.count) * layout.channels;
-    if (layout.channels == 3 || count < 16 || !fits(state.x, column) || !fits(state.y, row)) {
-        return false;
-    }
-    forEachPlane<T, layout>(state, [&](const Region<T>& image) {
-        for (int64_t y = 0; y < state.y.count; ++y) {
-            const T* upper = image.srcRow(row + 2 * y) + column * layout.channels;
-            halve<layout>(upper, upper + image.srcStep, image.dstRow(y), count);
-        }
-    });
-    return true;
 }
 
 // ---- Powers of two ---------------------------------------------------------------------------------------
@@ -429,7 +333,7 @@ static float sumHalves(const float* terms, int count, int distance) {
                             sumHalves(terms + count / 2 * distance, count / 2, distance);
 }
 
-// Squares, above the baseline.
+// Squares are added up otherwise than rectangles, above the baseline.
 static void resizeBySquares(const ResizeState& state, int64_t column, int64_t row) {
     const int side = int(state.x.invFactor);
     const float scale = 1 / float(side * side);
@@ -459,7 +363,7 @@ static void resizeBySquares(const ResizeState& state, int64_t column, int64_t ro
 
 // ---- All boxes -------------------------------------------------------------------------------------------
 
-// `inParts` chooses how one channel adds up columns.
+// Strips of an image, as wide as their sums stay in the cache. `inParts` says how columns are added up.
 template <class T, Layout layout, bool inParts>
 static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes& rows, bool whole) {
     // Four sums are added up at a time: of the channels, or of one channel in four rows.
@@ -469,7 +373,7 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
     float sums[together][room * channels], columnSums[channels == 1 ? room * 4 : 1], boxSums[room * lanes];
     const int64_t origin = columns.firstLine(), most = int64_t((Strip::columns - 2) / state.x.invFactor);
     for (int64_t left = 0; left < state.x.count; left += most) {
-        const Strip strip(columns, std::min(most, state.x.count - left), whole || std::is_same_v<T, float>);
+        const Strip strip(columns, std::min(most, state.x.count - left), !whole && !std::is_same_v<T, float>);
         const int64_t begin = strip.begin(), end = strip.end();
         const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
                       to = std::clamp<int64_t>(end, from + 1, state.x.size);
@@ -490,6 +394,7 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
                     }
                 }
                 if constexpr (channels == 1) {
+                    // What is missing of the last four rows becomes columns too, but no means.
                     toColumns(sums, end - begin, columnSums);
                     strip.sumBoxes<lanes, inParts>(origin, columnSums, boxSums);
                     toRows(boxSums, strip.count, sums);
@@ -506,7 +411,7 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
 }
 
 template <class T, Layout layout>
-void resizeByArea(const ResizeState& state) {
+void resizeSuper(const ResizeState& state) {
     constexpr bool floats = std::is_same_v<T, float>;
     Boxes columns(state.x), rows(state.y);
     const bool whole = columns.fitLines() && rows.fitLines();
@@ -535,12 +440,12 @@ void resizeByArea(const ResizeState& state) {
     resizeByStrips<T, layout, layout.channels == 1>(state, columns, rows, whole);
 }
 
-template void resizeByArea<uint8_t, C1>(const ResizeState&);
-template void resizeByArea<uint8_t, AC4>(const ResizeState&);
+template void resizeSuper<uint8_t, C1>(const ResizeState&);
+template void resizeSuper<uint8_t, AC4>(const ResizeState&);
 
 template <class T>
 constexpr ReductionsOf<T> reductionsOf = {
-    {resizeByArea<T, C1>, resizeByArea<T, C3>, resizeByArea<T, C4>, resizeByArea<T, AC4>}};
+    {resizeSuper<T, C1>, resizeSuper<T, C3>, resizeSuper<T, C4>, resizeSuper<T, AC4>}};
 
 const ReductionKernels* reductionKernels() {
     static constexpr ReductionKernels kernels = {reductionsOf<uint8_t>, reductionsOf<uint16_t>,

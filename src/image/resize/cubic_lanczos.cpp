@@ -1,133 +1,12 @@
-// Cubic and Lanczos: 4 or 6 taps either way, in single precision. Source rows are filtered along x first,
-// then joined.
-#include "image/resize/ring.h"
-#include "image/resize/row_filter.h"
+// Cubic and Lanczos: 4 or 6 taps either way, in single precision.
+#include "image/resize/tap_zones.h"
+#include "level/internals.h"
 
 namespace zelto::LEVEL {
 
-// ---- Joining rows ----------------------------------------------------------------------------------------
-
-// `exact` rounds as double(sum) + 0.5000001 would.
-template <bool exact, class V>
-[[gnu::always_inline]] static inline auto roundSum(V sum) {
-    if constexpr (exact) {
-        const auto whole = truncateToInt(sum);
-        return whole - (sum - toFloat(whole) >= 0x1.fffffap-2f);
-    } else {
-        return truncateToInt(sum + 0.50000012f);
-    }
-}
-
-// A filtered row and its weight.
-struct WeightedRow {
-    const float* sums;
-    float weight;
-};
-
-// Makes a row of pixels from filtered ones, which stand in the sequence in which they are added.
-template <class T, Layout layout, int taps, Brackets brackets, bool exact>
-static void joinRows(const WeightedRow* rows, T* dst, int lanes) {
-    const float* sums[taps];
-    FloatVector weights[taps];
-    for (int k = 0; k < taps; ++k) {
-        sums[k] = rows[k].sums;
-        weights[k] = broadcast<FloatVector>(rows[k].weight);
-    }
-    auto join = [&](int i) {
-        FloatVector terms[taps];
-        for (int k = 0; k < taps; ++k) {
-            terms[k] = load<FloatVector>(sums[k] + i) * weights[k];
-        }
-        return roundSum<exact>(addUp<brackets>(terms));
-    };
-    auto joinEight = [&](int i) {
-        if constexpr (floatLanes == 8) {
-            return pack<i16x8>(join(i));
-        } else {
-            return pack<i16x8>(join(i), join(i + 4));
-        }
-    };
-    int i = 0;
-    auto step = [&](int count) {
-        const u8x16 pixels = pack<u8x16>(joinEight(i), joinEight(i + 8));
-        storePixels<layout>(dst, pixels, count);
-        dst += 16 / pixelLanes<layout> * layout.channels;
-    };
-    for (; i <= lanes - 16; i += 16) {
-        step(16);
-    }
-    if (i < lanes) {
-        step(lanes - i);
-    }
-}
-
-// ---- Zones -----------------------------------------------------------------------------------------------
-
-// The orders of a zone's columns, numbered from the rectangle's first.
-struct ColumnOrders {
-    Order even, odd = even, last = even;
-    int64_t lastFrom = INT64_MAX;
-
-    const Order& of(int64_t column) const { return column >= lastFrom ? last : column % 2 ? odd : even; }
-};
-
-// A part of the rectangle whose pixels are added up alike.
-struct Zone {
-    int64_t top, bottom, left, right;
-    bool border;
-    Order rows;
-    ColumnOrders row;
-    int otherTap = -1; // its source row has orders of its own
-    ColumnOrders otherRow = row;
-};
-
 template <class T, Layout layout, int taps>
-static void fillZone(const ResizeState& state, const Taps<taps>* rows, const Taps<taps>* columns,
-                     const Zone& zone) {
-    if (zone.top >= zone.bottom) {
-        return;
-    }
-    using Filter = RowFilter<T, layout, taps>;
-    using Ring = RowRing<float, taps + 1>;
-    Filter filter, otherFilter;
-    float filtered[Ring::room(Filter::lanes)];
-    Ring ring(filtered, Filter::lanes);
-    constexpr Brackets usual = taps == 4 && targetLevel > levelMx ? pairs : inTurn;
-    const auto join = targetLevel > levelMx && !zone.border ? joinRows<T, layout, taps, usual, false>
-                      : zone.rows.brackets == usual         ? joinRows<T, layout, taps, usual, true>
-                                                            : joinRows<T, layout, taps, inTurn, true>;
-
-    for (int64_t left = zone.left; left < zone.right; left += Filter::strip) {
-        const int count = int(std::min<int64_t>(Filter::strip, zone.right - left));
-        auto prepare = [&](Filter& f, const ColumnOrders& orders) {
-            auto orderOf = [&](int i) -> const Order& { return orders.of(left + i); };
-            f.prepare(columns + left, count, state.x.size, orderOf);
-        };
-        prepare(filter, zone.row);
-        if (zone.otherTap >= 0) {
-            prepare(otherFilter, zone.otherRow);
-        }
-        forEachPlane<T, layout>(state, [&](const Region<T>& image) {
-            ring.clear();
-            for (int64_t y = zone.top; y < zone.bottom; ++y) {
-                WeightedRow terms[taps];
-                for (int k = 0; k < taps; ++k) {
-                    const int tap = zone.rows.taps[k];
-                    const int32_t srcY = std::clamp(rows[y].first + tap, 0, state.y.size - 1);
-                    const bool other = tap == zone.otherTap;
-                    terms[k].sums = ring.find(other ? taps : srcY % taps, srcY, [&](float* sums) {
-                        (other ? otherFilter : filter)(image.srcRow(srcY), sums);
-                    });
-                    terms[k].weight = rows[y].weights[tap];
-                }
-                join(terms, image.dstRow(y) + left * layout.channels, count * pixelLanes<layout>);
-            }
-        });
-    }
-}
-
-template <class T, Layout layout, int taps>
-static void resizeByTaps(const ResizeState& state) {
+static void fillZones(const ResizeState& state, const InteriorOrders& interior, const BorderOrders& border,
+                      bool onlyFirstChannel = false) {
     const int64_t width = state.x.count, height = state.y.count;
     auto* const columns = reinterpret_cast<Taps<taps>*>((uintptr_t(state.buffer) + 3) & -4);
     Taps<taps>* const rows = columns + width;
@@ -144,11 +23,9 @@ static void resizeByTaps(const ResizeState& state) {
     }
     for (; right > left && columns[right - 1].reachBehind(state.x.size); --right) {
     }
-
-    constexpr bool oneChannel = layout.channels == 1, lanczos = taps == 6;
-    static constexpr BorderOrders border = borderOrders<taps, oneChannel>();
-    static constexpr InteriorOrders interior = interiorOrders<taps, oneChannel>();
-    auto fill = [&](const Zone& zone) { fillZone<T, layout, taps>(state, rows, columns, zone); };
+    auto fill = [&](const Zone& zone) {
+        fillZone<T, layout, taps>(state, rows, columns, zone, onlyFirstChannel);
+    };
     fill({0, top, 0, width, true, border.firstRows, {border.row}});
     fill({bottom, height, 0, width, true, border.rows, {border.row}, 1, {border.lastRow1}});
 
@@ -158,33 +35,64 @@ static void resizeByTaps(const ResizeState& state) {
         lackingOne -= columns[i].first == -1;
         columns[i].mergeAtEdges(state.x.size);
     }
-    const ColumnOrders otherLeft = lanczos
-                                       ? ColumnOrders{border.left, border.left, border.sideRow, lackingOne}
-                                       : ColumnOrders{border.sideRow};
-    const ColumnOrders otherRight = {lanczos ? border.right : border.sideRow};
-    fill({top, bottom, 0, left, true, border.rows, {border.left}, border.sideTap, otherLeft});
-    fill({top, bottom, right, width, true, border.rows, {border.right}, border.sideTap, otherRight});
+    auto fillSide = [&](int64_t from, int64_t to, const Order& row, int otherTap, const ColumnOrders& other) {
+        fill({top, bottom, from, to, true, border.rows, {row}, otherTap, other});
+    };
+    if constexpr (inFours<T, layout, taps>) {
+        forEachRun(columns, 0, left, [&](int64_t from, int64_t to) {
+            fillSide(from, to, leftInFours[-columns[from].first - 1], -1, {border.left});
+        });
+        fillSide(right, width, border.right, -1, {border.right});
+    } else if constexpr (taps == 6 && layout.channels == 1) {
+        fillSide(0, left, border.left, border.sideTap,
+                 {border.left, border.left, border.sideRow, lackingOne});
+        fillSide(right, width, border.right, -1, {border.right});
+    } else {
+        fillSide(0, left, border.left, border.sideTap, {border.sideRow});
+        fillSide(right, width, border.right, border.sideTap, {border.sideRow});
+    }
+    fillInterior<T, layout, taps>(interior, left, right,
+                                  [&](int64_t from, int64_t to, const ColumnOrders& row) {
+                                      fill({top, bottom, from, to, false, interior.rows, row});
+                                  });
+}
 
-    const Order &row = interior.row, &others = interior.others;
-    const int64_t inner = right - left;
-    fill({top, bottom, left, right, false, interior.rows,
-          lanczos ? ColumnOrders{row, others, row, right - inner % 2}
-                  : ColumnOrders{row, row, others, right - inner % 4}});
+template <class T, Layout layout, int taps>
+static void resizeByTaps(const ResizeState& state) {
+    if constexpr (firstChannelDiffers<T, layout>) {
+        fillZones<T, layout, taps>(state, interiorOrders<T, C4, taps>(), borderOrders<C4, taps>());
+        fillZones<T, layout, taps>(state, interiorOrders<uint8_t, AC4, taps>(), borderOrders<AC4, taps>(),
+                                   true);
+    } else {
+        fillZones<T, layout, taps>(state, interiorOrders<T, layout, taps>(), borderOrders<layout, taps>());
+    }
 }
 
 template <class T, Layout layout>
-void resizeByCubic(const ResizeState& state) {
+void resizeRowsCubic(const ResizeState& state) {
     resizeByTaps<T, layout, 4>(state);
 }
 
 template <class T, Layout layout>
-void resizeByLanczos(const ResizeState& state) {
+void resizeRowsLanczos(const ResizeState& state) {
     resizeByTaps<T, layout, 6>(state);
 }
 
-template void resizeByCubic<uint8_t, C1>(const ResizeState&);
-template void resizeByCubic<uint8_t, AC4>(const ResizeState&);
-template void resizeByLanczos<uint8_t, C1>(const ResizeState&);
-template void resizeByLanczos<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsCubic<uint8_t, C1>(const ResizeState&);
+template void resizeRowsCubic<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsLanczos<uint8_t, C1>(const ResizeState&);
+template void resizeRowsLanczos<uint8_t, AC4>(const ResizeState&);
+
+template <class T>
+constexpr ResizeTapsOf<T> resizeTapsOf = {
+    {resizeRowsCubic<T, C1>, resizeRowsCubic<T, C3>, resizeRowsCubic<T, C4>, resizeRowsCubic<T, AC4>},
+    {resizeRowsLanczos<T, C1>, resizeRowsLanczos<T, C3>, resizeRowsLanczos<T, C4>,
+     resizeRowsLanczos<T, AC4>}};
+
+const ResizeTapKernels* resizeTapKernels() {
+    static constexpr ResizeTapKernels kernels = {resizeTapsOf<uint8_t>, resizeTapsOf<uint16_t>,
+                                                 resizeTapsOf<int16_t>, resizeTapsOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -1,6 +1,7 @@
 // Linear interpolation. Source rows are filtered along x, kept, and blended in pairs.
-#include "image/resize/resize.h"
+#include "image/resize/halves.h"
 #include "image/resize/ring.h"
+#include "level/internals.h"
 
 #include <algorithm>
 
@@ -282,9 +283,9 @@ private:
 // ---- All of it -------------------------------------------------------------------------------------------
 
 template <class T, Layout layout>
-void resizeByLinear(const ResizeState& state) {
+void resizeRowsLinear(const ResizeState& state) {
     constexpr bool bytes = std::is_same_v<T, uint8_t>;
-    if constexpr (bytes) {
+    if constexpr (bytes && (layout.channels == 1 || layout.keepsAlpha)) {
         const SourcePlace column(centreOf(state.x, 0), state.x.size), row(centreOf(state.y, 0), state.y.size);
         if (column.fraction == 0.5 && row.fraction == 0.5 &&
             resizeByHalves<T, layout>(state, column.pixel, row.pixel)) {
@@ -316,7 +317,17 @@ void resizeByLinear(const ResizeState& state) {
     });
 }
 
-template void resizeByLinear<uint8_t, C1>(const ResizeState&);
-template void resizeByLinear<uint8_t, AC4>(const ResizeState&);
+template void resizeRowsLinear<uint8_t, C1>(const ResizeState&);
+template void resizeRowsLinear<uint8_t, AC4>(const ResizeState&);
+
+template <class T>
+constexpr LinearOf<T> linearOf = {
+    {resizeRowsLinear<T, C1>, resizeRowsLinear<T, C3>, resizeRowsLinear<T, C4>, resizeRowsLinear<T, AC4>}};
+
+const LinearKernels* linearKernels() {
+    static constexpr LinearKernels kernels = {linearOf<uint8_t>, linearOf<uint16_t>, linearOf<int16_t>,
+                                              linearOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

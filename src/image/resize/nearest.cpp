@@ -1,5 +1,6 @@
 // Nearest neighbour: a pixel becomes the source pixel that its centre falls on.
 #include "image/resize/resize.h"
+#include "level/internals.h"
 
 #include <algorithm>
 
@@ -98,7 +99,7 @@ private:
 };
 
 template <class T, Layout layout>
-void resizeByNearest(const ResizeState& state) {
+void resizeNearest(const ResizeState& state) {
     using Columns = NearestColumns<T, layout>;
     for (int64_t left = 0; left < state.x.count; left += Columns::most) {
         const Columns columns(state.x, left);
@@ -118,7 +119,17 @@ void resizeByNearest(const ResizeState& state) {
     }
 }
 
-template void resizeByNearest<uint8_t, C1>(const ResizeState&);
-template void resizeByNearest<uint8_t, AC4>(const ResizeState&);
+template void resizeNearest<uint8_t, C1>(const ResizeState&);
+template void resizeNearest<uint8_t, AC4>(const ResizeState&);
+
+template <class T>
+constexpr NearestOf<T> nearestOf = {
+    {resizeNearest<T, C1>, resizeNearest<T, C3>, resizeNearest<T, C4>, resizeNearest<T, AC4>}};
+
+const NearestKernels* nearestKernels() {
+    static constexpr NearestKernels kernels = {nearestOf<uint8_t>, nearestOf<uint16_t>, nearestOf<int16_t>,
+                                               nearestOf<float>};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -15,13 +15,14 @@ struct Order {
 
     constexpr Order(const char* text) {
         int count = 0;
-        for (const char* p = text; *p; ++p) {
+        char last = 0;
+        for (const char* p = text; *p; last = *p++) {
             if (*p >= '0') {
                 taps[count++] = *p - '0';
             }
         }
         if (text[0] == '(') {
-            brackets = text[3] != ')' ? triples : count == 4 || text[8] == '(' ? pairs : pairsThenRest;
+            brackets = text[3] != ')' ? triples : last == ')' ? pairs : pairsThenRest;
         }
     }
 };
@@ -53,42 +54,61 @@ struct BorderOrders {
     Order firstRows, rows; // in the first destination rows, in all others
     Order row, lastRow1;   // in the first and last ones; there in the source row of tap 1
     Order left, right;     // in the columns there
-    // In these the source row of one tap has another order; in Lanczos only the columns on the left that lack
-    // no more than one pixel.
+    // In these the source row of one tap has another order; in Lanczos with one channel only in the columns
+    // on the left that lack no more than one pixel.
     int sideTap = -1;
     Order sideRow = "0";
 };
 
-template <int taps, bool oneChannel>
+// Here the first channel has the orders of bytes, the others have those of C4.
+template <class T, Layout layout>
+constexpr bool firstChannelDiffers = layout.keepsAlpha&& std::is_same_v<T, int16_t>;
+
+// Here columns are taken by fours, and so are the pixels on the left.
+template <class T, Layout layout, int taps>
+constexpr bool inFours =
+    targetLevel == levelE9&& taps == 6 && layout.channels == 1 && std::is_same_v<T, float>;
+constexpr Order leftInFours[] = {"(02)(34)51", "(03)(45)12", "(04)(12)53"}; // with one, two or three lacking
+constexpr Order restOfFours = "(024)(135)"; // of the last (width mod 4) columns
+
+template <class T, Layout layout, int taps>
 constexpr InteriorOrders interiorOrders() {
-    constexpr bool mx = targetLevel == levelMx;
+    constexpr bool oneChannel = layout.channels == 1, mx = targetLevel == levelMx;
     if (taps == 4) {
-        return mx && oneChannel ? InteriorOrders{"0123", "3210", "3210"}
-               : mx             ? InteriorOrders{"0123", "0123", "0123"}
+        constexpr Order mxRows = std::is_same_v<T, int16_t> ? "1230" : "0123";
+        return mx && oneChannel ? InteriorOrders{mxRows, "3210", "3210"}
+               : mx             ? InteriorOrders{mxRows, "0123", "0123"}
                : oneChannel     ? InteriorOrders{"(01)(23)", "(01)(23)", "(02)(13)"}
                                 : InteriorOrders{"(01)(23)", "(03)(12)", "(03)(12)"};
     }
-    return mx && oneChannel ? InteriorOrders{"012345", "543210", "543210"}
-           : mx             ? InteriorOrders{"012345", "012345", "012345"}
-           : oneChannel     ? InteriorOrders{"012345", "(042)(153)", "(024)(135)"}
-                            : InteriorOrders{"012345", "(01)(23)(45)", "(01)(23)(45)"};
+    constexpr bool e9Floats = targetLevel == levelE9 && std::is_same_v<T, float>;
+    constexpr Order rows = mx && std::is_same_v<T, int16_t> ? "123450"
+                           : e9Floats && !layout.keepsAlpha ? "(01)(23)(45)"
+                                                            : "012345";
+    return mx && oneChannel         ? InteriorOrders{rows, "543210", "543210"}
+           : mx                     ? InteriorOrders{rows, "012345", "012345"}
+           : e9Floats && oneChannel ? InteriorOrders{rows, "(01)(23)(45)", "(23)(45)(01)"}
+           : oneChannel             ? InteriorOrders{rows, "(042)(153)", "(024)(135)"}
+                                    : InteriorOrders{rows, "(01)(23)(45)", "(01)(23)(45)"};
 }
 
-template <int taps, bool oneChannel>
+template <Layout layout, int taps>
 constexpr BorderOrders borderOrders() {
-    constexpr bool e9 = targetLevel == levelE9;
+    constexpr bool oneChannel = layout.channels == 1, alpha = layout.keepsAlpha, e9 = targetLevel == levelE9;
     constexpr Order pairs = "(01)(23)", andRest = "(01)(23)45";
     if (taps == 4) {
-        return e9 && oneChannel ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123", 1, "0321"}
-               : e9             ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123"}
-               : oneChannel     ? BorderOrders{"1230", "1230", "3210", "1230", "1230", "1230"}
-                                : BorderOrders{"1230", "1230", "3210", "1230", "0123", "0123"};
+        return e9 && alpha ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123"}
+               : e9        ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123", 1, "0321"}
+               : alpha     ? BorderOrders{"1230", "1230", "3210", "1230", "0123", "0123"}
+                           : BorderOrders{"1230", "1230", "3210", "1230", "1230", "1230"};
     }
     return e9 && oneChannel ? BorderOrders{"045321", "045321", andRest, andRest, "012345", andRest}
-           : e9             ? BorderOrders{"045321", "045321", andRest, "045321", "012345", andRest}
+           : e9 && alpha    ? BorderOrders{"045321", "045321", andRest, "045321", "012345", andRest}
+           : e9 ? BorderOrders{"045321", "045321", andRest, "045321", "012345", andRest, 1, "045321"}
            : oneChannel
                ? BorderOrders{"123540", "123540", "012345", "012345", "012345", "012345", 5, "543210"}
-               : BorderOrders{"123540", "123540", "543210", "123540", "012345", "012345"};
+           : alpha ? BorderOrders{"123540", "123540", "543210", "123540", "012345", "012345"}
+                   : BorderOrders{"123540", "123540", "543210", "123540", "543210", "543210", 1, "123540"};
 }
 
 } // namespace zelto::LEVEL

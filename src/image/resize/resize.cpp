@@ -116,65 +116,78 @@ static bool mapAxis(ResizeAxis& axis, int32_t from, int32_t length, double facto
     return true;
 }
 
-template <Layout layout>
-static StatusCode resizeSqrPixel(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
-                                 const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
-                                 const RegionRect* dstRoi, double xFactor, double yFactor, double xShift,
-                                 double yShift, int32_t interpolation, uint8_t* pBuffer) {
+// Checks the arguments and fills all of the state but the images.
+static StatusCode resizeSqrPixelSetup(const void* pSrc, RegionSize srcSize, const RegionRect* srcRoi,
+                                      const void* pDst, const RegionRect* dstRoi, double xFactor,
+                                      double yFactor, double xShift, double yShift, int32_t interpolation,
+                                      uint8_t* pBuffer, ResizeState& state) {
     if (StatusCode error = nullError(pSrc, srcRoi, pDst, dstRoi, pBuffer) ?: sizeError(srcSize)
                                ?: rectError(*srcRoi) ?: rectError(*dstRoi)
                                ?: errorIf(!(xFactor > 0 && yFactor > 0), vekStsResizeFactorErr)
                                ?: modeError(interpolation)) {
         return error;
     }
-    int32_t mode = interpolation & ~edgeFlags;
+    state.mode = interpolation & ~edgeFlags;
     const int32_t smaller = std::min(srcSize.width, srcSize.height);
-    if (mode == resizeModeLanczos && smaller < 6) {
-        mode = resizeModeCubic;
+    if (state.mode == resizeModeLanczos && smaller < 6) {
+        state.mode = resizeModeCubic;
     }
-    if (mode >= resizeModeCubic && mode <= resizeModeB05C03 && smaller < 4) {
-        mode = resizeModeLinear;
+    if (state.mode >= resizeModeCubic && state.mode <= resizeModeB05C03 && smaller < 4) {
+        state.mode = resizeModeLinear;
     }
-    if (mode == resizeModeSuper && (xFactor >= 1 || yFactor >= 1 || xFactor < 0x1p-31 || yFactor < 0x1p-31)) {
+    // Below the least factor a box is larger than any image.
+    constexpr double leastFactor = 0x1p-31;
+    if (state.mode == resizeModeSuper &&
+        (std::max(xFactor, yFactor) >= 1 || std::min(xFactor, yFactor) < leastFactor)) {
         return vekStsResizeFactorErr;
     }
     if (srcRoi->x >= srcSize.width || srcRoi->y >= srcSize.height) {
         return vekStsWrongIntersectROI;
     }
     const bool edges = interpolation & edgeFlags;
-    ResizeState state = {};
     state.x.size = srcSize.width;
     state.y.size = srcSize.height;
-    if (!mapAxis(state.x, srcRoi->x, srcRoi->width, xFactor, xShift, dstRoi->x, dstRoi->width, edges) ||
-        !mapAxis(state.y, srcRoi->y, srcRoi->height, yFactor, yShift, dstRoi->y, dstRoi->height, edges)) {
-        return vekStsNoOperation;
-    }
-    state.mode = mode;
     state.superScale = xFactor * yFactor;
     state.buffer = pBuffer;
+    const bool found =
+        mapAxis(state.x, srcRoi->x, srcRoi->width, xFactor, xShift, dstRoi->x, dstRoi->width, edges) &&
+        mapAxis(state.y, srcRoi->y, srcRoi->height, yFactor, yShift, dstRoi->y, dstRoi->height, edges);
+    return found ? vekStsNoErr : vekStsNoOperation;
+}
+
+template <Layout layout>
+static StatusCode resizeSqrPixel(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
+                                 const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
+                                 const RegionRect* dstRoi, double xFactor, double yFactor, double xShift,
+                                 double yShift, int32_t interpolation, uint8_t* pBuffer) {
+    ResizeState state = {};
+    if (StatusCode status = resizeSqrPixelSetup(pSrc, srcSize, srcRoi, pDst, dstRoi, xFactor, yFactor, xShift,
+                                                yShift, interpolation, pBuffer, state)) {
+        return status;
+    }
     state.planes = 1;
     state.src[0] = pSrc;
     state.srcStep = srcStep;
     state.dst[0] = rowAt(pDst, dstStep, state.y.first) + state.x.first * layout.channels;
     state.dstStep = dstStep;
 
-    switch (mode) {
+    switch (state.mode) {
     case resizeModeNearest:
-        resizeByNearest<uint8_t, layout>(state);
+        resizeNearest<uint8_t, layout>(state);
         break;
     case resizeModeLinear:
-        resizeByLinear<uint8_t, layout>(state);
+        resizeRowsLinear<uint8_t, layout>(state);
         break;
     case resizeModeSuper:
-        resizeByArea<uint8_t, layout>(state);
+        resizeSuper<uint8_t, layout>(state);
         break;
     case resizeModeLanczos:
-        resizeByLanczos<uint8_t, layout>(state);
+        resizeRowsLanczos<uint8_t, layout>(state);
         break;
     default:
-        resizeByCubic<uint8_t, layout>(state);
+        resizeRowsCubic<uint8_t, layout>(state);
     }
-    if (edges) {
+    if (interpolation & edgeFlags) {
         resizeEdge<layout>(state, interpolation & resizeFlagSmoothEdge);
     }
     return vekStsNoErr;

@@ -1,4 +1,17 @@
-// Resizing: what the functions that fill a call's rectangle have in common.
+// Resizing: what the functions that fill the rectangle of a call have in common. resize.cpp checks the
+// arguments, maps the source region onto the destination and calls one of them with a ResizeState.
+//
+// Each destination column and row takes some source pixels around the place of its centre, its taps, and
+// weighs them. So a picture is resized along x first, then along y, and a source row that several destination
+// rows need is filtered once and kept (ring.h). Taps outside the image read the pixel at its edge.
+//
+//     nearest.cpp        1 tap, copied
+//     linear.cpp         2 taps
+//     cubic_lanczos.cpp  4 or 6 taps, in floats: taps.h weighs them, row_filter.h filters a row,
+//                        tap_zones.h joins rows, orders.h says in which order products are added
+//     area.cpp           all pixels that the destination's pixel covers
+//
+// All are templates over the element type and the layout. main.cpp calls those that no export needs.
 #pragma once
 
 #include "image/region.h"
@@ -77,19 +90,14 @@ template <class T, Layout layout, class Fill>
 
 // These fill the rectangle of a call.
 template <class T, Layout layout>
-void resizeByNearest(const ResizeState&);
+void resizeNearest(const ResizeState&);
 template <class T, Layout layout>
-void resizeByLinear(const ResizeState&);
+void resizeRowsLinear(const ResizeState&);
 template <class T, Layout layout>
-void resizeByCubic(const ResizeState&); // four kernels, as the mode says
+void resizeRowsCubic(const ResizeState&); // four kernels, as the mode says
 template <class T, Layout layout>
-void resizeByLanczos(const ResizeState&);
+void resizeRowsLanczos(const ResizeState&);
 template <class T, Layout layout>
-void resizeByArea(const ResizeState&);
-
-// At half the size a pixel is often the plain mean of four, from (column, row) of the source on: by area, and
-// by linear where centres lie between pixels. False when it isn't so.
-template <class T, Layout layout>
-bool resizeByHalves(const ResizeState&, int64_t column, int64_t row);
+void resizeSuper(const ResizeState&);
 
 } // namespace zelto::LEVEL

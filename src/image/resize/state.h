@@ -26,6 +26,13 @@ struct ResizeState {
     const void* src[4];
     void* dst[4]; // the first pixels that are written
     int64_t srcStep, dstStep;
+
+    // For what serves several layouts.
+    int32_t channelsInPixel, channelsProcessed;
+
+    // Pixels that exist left of the source, and above the first row of it that is used, for the kernels that
+    // ask: none, one, or more for any other number.
+    int32_t leftColumns, topRows;
 };
 
 using ResizeKernel = void (*)(const ResizeState&);
