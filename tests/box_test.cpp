@@ -7,10 +7,6 @@ using namespace zelto;
 
 namespace {
 
-Border borderOf(RegionSize mask, RegionPoint anchor) {
-    return {anchor.x, anchor.y, mask.width - 1 - anchor.x, mask.height - 1 - anchor.y};
-}
-
 // A model that makes every element of its window's sum: mean(sum, x, width).
 auto ofExactSum(RegionSize mask, RegionPoint anchor, auto mean) {
     return [=](auto src, int x, int y, int c) {

@@ -1,4 +1,3 @@
-#include "core/memory.h"
 #include "image/filter/convolution_kernels.h"
 #include "kernels.h"
 
@@ -54,8 +53,7 @@ template <class T>
 void expectDivided(Layout layout, auto filter, const Kernel& k) {
     Given<T> given = {.layout = layout, .border = k.border()};
     given.oddSteps = sizeof(T) == 2 ? OddSteps::roundedDown : OddSteps::followed;
-    given.sizes = imageSizes();
-    given.sizes.push_back({1300, 3}); // more than a strip
+    given.sizes = imageSizes({{1300, 3}});
     auto call = with(filter, k.taps.data(), k.size, k.anchor, k.divisor);
     expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
         int64_t sum = 0;
@@ -191,8 +189,7 @@ void expectFloats(Layout layout, auto filter, const Kernel& k) {
     }
     Given<float> given = {.layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown};
     given.values = finiteValues<float>();
-    given.sizes = imageSizes();
-    given.sizes.insert(given.sizes.end(), {{94, 3}, {92, 3}, {1100, 5}});
+    given.sizes = imageSizes({{94, 3}, {92, 3}, {1100, 5}});
     expectImage<float>(
         given, with(filter, taps.data(), k.size, k.anchor), [&](auto src, int x, int y, int c) {
             // At the highest level blocks of 16 pixels, which begin where windows are aligned, add up in
@@ -364,8 +361,7 @@ TEST(Convolution, roundsAsPromised) {
 }
 
 TEST(Convolution, worksWithoutMemory) {
-    const MemoryFunctions before = gMemoryFunctions;
-    gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    const EmptyHeap emptyHeap;
     withoutMemory = true;
     const Kernel kernel({5, 3}, {1, 1}, 14);
     expectDivided<uint8_t>(AC4, vekiFilter_8u_AC4R, kernel);
@@ -375,7 +371,6 @@ TEST(Convolution, worksWithoutMemory) {
     expectErrors(vekiFilter_16u_C1R,
                  {{vekStsMemAllocErr, nullptr, 0, nullptr, 0, {0, 0}, anySrc, {1, 257}, {0, 0}, 1}});
     withoutMemory = false;
-    gMemoryFunctions = before;
 }
 
 TEST(Convolution, checksArguments) {

@@ -81,6 +81,11 @@ struct Border {
     bool operator==(const Border&) const = default;
 };
 
+// What a filter reads around its region, if pixels lie under the mask's anchor.
+inline Border borderOf(RegionSize mask, RegionPoint anchor) {
+    return {anchor.x, anchor.y, mask.width - 1 - anchor.x, mask.height - 1 - anchor.y};
+}
+
 // An image at any address, or a vector, which has one row. Models read it as `src(x, y, c)` or `src(i)`.
 template <class T>
 struct Image {

@@ -31,14 +31,12 @@ void expectMedians(auto function, RegionSize mask, std::vector<RegionSize> sizes
                    std::vector<T> values = {}) {
     SCOPED_TRACE(testing::Message() << mask.width << " x " << mask.height);
     const RegionPoint anchor = {mask.width / 3, mask.height - 1};
-    const Border border = {anchor.x, anchor.y, mask.width - 1 - anchor.x, mask.height - 1 - anchor.y};
-    expectImage<T>({.border = border, .sizes = sizes, .values = values}, with(function, mask, anchor),
-                   medianOf(mask, anchor));
+    expectImage<T>({.border = borderOf(mask, anchor), .sizes = sizes, .values = values},
+                   with(function, mask, anchor), medianOf(mask, anchor));
 }
 
 TEST(FilterMedian, smallMasks) {
-    std::vector<RegionSize> sizes = imageSizes();
-    sizes.push_back({1030, 4}); // worked on in parts
+    const std::vector<RegionSize> sizes = imageSizes({{1030, 4}});
     for (RegionSize mask :
          {RegionSize{1, 1}, {3, 1}, {1, 3}, {5, 1}, {1, 7}, {9, 1}, {3, 5}, {3, 3}, {5, 5}, {7, 7}}) {
         expectMedians<uint8_t>(vekiFilterMedian_8u_C1R, mask, sizes);
