@@ -30,37 +30,27 @@ static void fillZones(const ResizeState& state, const InteriorOrders& interior, 
     fill({bottom, height, 0, width, true, border.rows, {border.row}, 1, {border.lastRow1}});
 
     // Between these rows, but not in them, columns merge their taps.
-    constexpr bool onlyLackingOne = taps == 6 && layout.channels == 1;
     int64_t lackingOne = left;
     for (int64_t i = 0; i < width; ++i) {
         lackingOne -= columns[i].first == -1;
         columns[i].mergeAtEdges(state.x.size);
     }
+    auto fillSide = [&](int64_t from, int64_t to, const Order& row, int otherTap, const ColumnOrders& other) {
+        fill({top, bottom, from, to, true, border.rows, {row}, otherTap, other});
+    };
     if constexpr (inFours<T, layout, taps>) {
         forEachRun(columns, 0, left, [&](int64_t from, int64_t to) {
-            fill({top, bottom, from, to, true, border.rows, {leftInFours[-columns[from].first - 1]}});
+            fillSide(from, to, leftInFours[-columns[from].first - 1], -1, {border.left});
         });
+        fillSide(right, width, border.right, -1, {border.right});
+    } else if constexpr (taps == 6 && layout.channels == 1) {
+        fillSide(0, left, border.left, border.sideTap,
+                 {border.left, border.left, border.sideRow, lackingOne});
+        fillSide(right, width, border.right, -1, {border.right});
     } else {
-        const ColumnOrders sideRow = {border.sideRow};
-        fill({top,
-              bottom,
-              0,
-              left,
-              true,
-              border.rows,
-              {border.left},
-              border.sideTap,
-              onlyLackingOne ? ColumnOrders{border.left, border.left, border.sideRow, lackingOne} : sideRow});
+        fillSide(0, left, border.left, border.sideTap, {border.sideRow});
+        fillSide(right, width, border.right, border.sideTap, {border.sideRow});
     }
-    fill({top,
-          bottom,
-          right,
-          width,
-          true,
-          border.rows,
-          {border.right},
-          onlyLackingOne ? -1 : border.sideTap,
-          {border.sideRow}});
     fillInterior<T, layout, taps>(interior, left, right,
                                   [&](int64_t from, int64_t to, const ColumnOrders& row) {
                                       fill({top, bottom, from, to, false, interior.rows, row});

@@ -75,16 +75,9 @@ void joinRows(const WeightedRow* rows, T* dst, int lanes) {
         }
     };
     constexpr int most = lanesOf<Pixels>;
-    int i = 0;
-    auto step = [&](int count) {
-        storePixels<layout>(dst, pixels(i), count);
+    for (int i = 0; i < lanes; i += most) {
+        storePixels<layout>(dst, pixels(i), std::min(lanes - i, most));
         dst += most / pixelLanes<layout> * layout.channels;
-    };
-    for (; i <= lanes - most; i += most) {
-        step(most);
-    }
-    if (i < lanes) {
-        step(lanes - i);
     }
 }
 
