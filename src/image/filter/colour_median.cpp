@@ -159,7 +159,7 @@ static StatusCode filterMedianColor(const T* pSrc, int32_t srcStep, T* pDst, int
         const T* first = windowStart<layout>(pSrc, srcStep, {side / 2, side / 2});
         const Region<T> region = {
             first, srcStep, pDst, dstStep, int64_t(roiSize.width) * layout.channels, roiSize.height};
-        ColourMedians<side, layout, T> medians;
+        ColourMedians<side, layout, T> medians = {}; // what lies beside a strip's pixels counts as black
         region.inStrips(medians.width * layout.channels,
                         [&](const Region<T>& strip) { medians.find(strip); });
     };

@@ -17,34 +17,48 @@ struct Sortable {
     using V = Vector<std::conditional_t<shifted, int16_t, T>>;
 
     [[gnu::always_inline]] static V load(const T* p, auto lanes) { return shift(lanes.load(p)); }
-
-    template <bool keepsAlpha>
-    [[gnu::always_inline]] static void store(T* p, V v, auto lanes) {
-        v = shift(v);
-        lanes.store(p, keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
-    }
+    [[gnu::always_inline]] static void store(T* p, V v, auto lanes) { lanes.store(p, shift(v)); }
 
 private:
     [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
 };
 
+// The elements of a row that are worked on together. Results that can't go to the destination at once go
+// through a row of their own.
+template <class T>
+constexpr int64_t stripWidth = 512 / sizeof(T);
+
+template <class T>
+static void putRow(T* dst, const T* results, int64_t width, Layout layout) {
+    auto put = [=](Vector<T> result, Vector<T> old) {
+        return layout.keepsAlpha ? keepAlpha(result, old) : result;
+    };
+    map(put, dst, width, results, dst);
+}
+
 // Medians of `count` elements at given distances from each one.
-template <int count, bool keepsAlpha, class T>
-static void medianOfTaps(const Region<T>& region, const RegionPoint* taps) {
+template <int count, class T>
+static void medianOfTaps(const Region<T>& region, const RegionPoint* taps, Layout layout) {
     using V = typename Sortable<T>::V;
-    for (int64_t y = 0; y < region.height; ++y) {
-        const T* src[count];
-        for (int k = 0; k < count; ++k) {
-            src[k] = region.srcRow(y + taps[k].y) + taps[k].x;
+    region.inStrips(layout.keepsAlpha ? stripWidth<T> : region.width, [&](const Region<T>& part) {
+        for (int64_t y = 0; y < part.height; ++y) {
+            const T* src[count];
+            for (int k = 0; k < count; ++k) {
+                src[k] = part.srcRow(y + taps[k].y) + taps[k].x;
+            }
+            T around[stripWidth<T>];
+            T* to = layout.keepsAlpha ? around : part.dstRow(y);
+            coverWithVectors<V>(part.width, [&](int64_t i, auto lanes) {
+                V v[count];
+                unrolled<count>([&](auto k) { v[k] = Sortable<T>::load(src[k] + i, lanes); });
+                sortVectors(v);
+                Sortable<T>::store(to + i, v[count / 2], lanes);
+            });
+            if (layout.keepsAlpha) {
+                putRow(part.dstRow(y), around, part.width, layout);
+            }
         }
-        T* dst = region.dstRow(y);
-        coverWithVectors<V>(region.width, [&](int64_t i, auto lanes) {
-            V v[count];
-            unrolled<count>([&](auto k) { v[k] = Sortable<T>::load(src[k] + i, lanes); });
-            sortVectors(v);
-            Sortable<T>::template store<keepsAlpha>(dst + i, v[count / 2], lanes);
-        });
-    }
+    });
 }
 
 // Element `rank` of `count` sorted ones and x.
@@ -64,7 +78,7 @@ template <int rank, class V, int count>
 template <int side, class T>
 static void medianOfSquare(const Region<T>& region, Layout layout) {
     using V = typename Sortable<T>::V;
-    constexpr int64_t strip = 512 / sizeof(T), apart = KeptRows<T>::distanceOf(strip);
+    constexpr int64_t strip = stripWidth<T>, apart = KeptRows<T>::distanceOf(strip);
     T memory[KeptRows<T>::room((side + 1) * side, strip)];
     const KeptRows<T> ranks(memory, (side + 1) * side, strip); // `side` rows for each source row
 
@@ -92,7 +106,6 @@ static void medianOfSquare(const Region<T>& region, Layout layout) {
             for (int k = 0; k <= side; ++k) {
                 rows[k] = ranks[(y + k) * side];
             }
-            // Less than a vector, and pixels that keep their alpha, take a way round.
             T around[2][strip];
             const bool direct = !layout.keepsAlpha && part.width >= lanesOf<V>;
             T *upper = direct ? part.dstRow(y) : around[0], *lower = direct ? part.dstRow(next) : around[1];
@@ -110,15 +123,12 @@ static void medianOfSquare(const Region<T>& region, Layout layout) {
                         ofLower[to] = withAnother<first + k>(common, inRow(side));
                     });
                 });
-                Sortable<T>::template store<false>(lower + i, medianOfCandidates<side>(ofLower), lanes);
-                Sortable<T>::template store<false>(upper + i, medianOfCandidates<side>(ofUpper), lanes);
+                Sortable<T>::store(lower + i, medianOfCandidates<side>(ofLower), lanes);
+                Sortable<T>::store(upper + i, medianOfCandidates<side>(ofUpper), lanes);
             });
             if (!direct) {
-                auto finish = [&](Vector<T> result, Vector<T> old) {
-                    return layout.keepsAlpha ? keepAlpha(result, old) : result;
-                };
-                map(finish, part.dstRow(next), part.width, lower, part.dstRow(next));
-                map(finish, part.dstRow(y), part.width, upper, part.dstRow(y));
+                putRow(part.dstRow(next), lower, part.width, layout);
+                putRow(part.dstRow(y), upper, part.width, layout);
             }
         }
     });
@@ -200,7 +210,6 @@ static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t 
         return error;
     }
     constexpr int channels = layout.channels;
-    constexpr bool alpha = layout.keepsAlpha;
     const Region<T> region = {windowStart<layout>(pSrc, srcStep, anchor), srcStep,       pDst, dstStep,
                               int64_t(roiSize.width) * channels,          roiSize.height};
     auto ofFew = [&]<int count>(std::integral_constant<int, count>) {
@@ -208,7 +217,7 @@ static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t 
         for (int i = 0; i < count; ++i) {
             taps[i] = {i % maskSize.width * channels, i / maskSize.width};
         }
-        medianOfTaps<count, alpha>(region, taps);
+        medianOfTaps<count>(region, taps, layout);
         return vekStsNoErr;
     };
     auto ofSquare = [&]<int side>(std::integral_constant<int, side>) {
@@ -241,7 +250,7 @@ static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t 
         }
         break;
     }
-    return medianByHistogram(region, maskSize, channels, alpha ? 3 : channels);
+    return medianByHistogram(region, maskSize, channels, layout.keepsAlpha ? 3 : channels);
 }
 
 #define MEDIAN(name, T)                                                                                      \
@@ -270,7 +279,7 @@ static StatusCode medianCross(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
     }
     const Region<T> region = {pSrc,          srcStep, pDst, dstStep, int64_t(roiSize.width) * layout.channels,
                               roiSize.height};
-    medianOfTaps<4 * reach + 1, layout.keepsAlpha>(region, taps);
+    medianOfTaps<4 * reach + 1>(region, taps, layout);
     return vekStsNoErr;
 }
 
