@@ -727,10 +727,11 @@ VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcSte
  *
  * Integers are rounded to the nearest, halves to the even one, and limited to the range of their type. With a
  * power of two as divisor 8u and 16s_C1R are exact; otherwise floats decide about quotients next to a half,
- * which may then be 1 off, and the rounding mode of the caller's thread holds, except at level mx. 16u and
- * 16s_AC4R divide the taps beforehand and add up floats, as 32f does: in the rounding mode of the caller's
- * thread, and in an order that the level and, for 32f, the source's address may change. Apart from 8u,
- * results may therefore differ in their last bit from one level to another.
+ * which may then be 1 off, and the rounding mode of the caller's thread holds, except at level mx, under
+ * kernels of 1 or 2 columns and in rows of less than 16 elements. 16u and 16s_AC4R divide the taps beforehand
+ * and add up floats, as 32f does: in the rounding mode of the caller's thread, and in an order that the level
+ * and, for 32f, the source's address may change. Apart from 8u, results may therefore differ in their last
+ * bit from one level to another.
  *
  * After vekStsNullPtrErr come vekStsSizeErr, also for a kernel without taps, vekStsDivisorErr for a divisor
  * of 0 and vekStsStepErr for a step that is shorter than a row of the region, in the source with
