@@ -7,7 +7,6 @@ cd "$(dirname "$0")"
 git ls-files -co --exclude-standard '*.c' '*.h' '*.cpp' | xargs clang-format --dry-run --Werror
 
 ctest --test-dir build/native --output-on-failure -j "$(nproc)"
-build/native/zelto_test --gtest_brief=1 --gtest_filter=Exports.* # prints how many there are
 
 cmake -S . -B build/sanitized -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING -DZELTO_SANITIZE=ON
 cmake --build build/sanitized

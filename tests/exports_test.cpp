@@ -5,28 +5,17 @@
 
 namespace {
 
-struct Export {
-    std::string name;
-    bool built;
-};
-
-const std::vector<Export> exports = {
-#define PLAIN(name) {#name, true},
-#define DISPATCHED(name) {#name, true},
-#define LATER(name) {#name, false},
+const std::vector<std::string> exports = {
+#define PLAIN(name) #name,
+#define DISPATCHED(name) #name,
 #include "core/exports.inc"
 };
 
 TEST(Exports, keepTheirOrdinals) {
     ASSERT_EQ(exports.size(), 225u);
     for (size_t i = 1; i < exports.size(); ++i) {
-        EXPECT_LT(exports[i - 1].name, exports[i].name);
+        EXPECT_LT(exports[i - 1], exports[i]);
     }
-    size_t later = 0;
-    for (const Export& e : exports) {
-        later += !e.built;
-    }
-    printf("%zu of %zu exports are built\n", exports.size() - later, exports.size());
 }
 
 } // namespace

@@ -20,7 +20,6 @@ TEST(WindowsLibrary, exportsWhatIsBuiltUnderItsOrdinal) {
     int ordinal = 0;
 #define PLAIN(name) built[#name] = ++ordinal;
 #define DISPATCHED(name) built[#name] = ++ordinal;
-#define LATER(name) ++ordinal;
 #include "core/exports.inc"
     for (const auto& [name, e] : windows().exports) {
         exported[name] = e.ordinal;

@@ -18,7 +18,6 @@
 #endif
 
 #define PLAIN(name)
-#define LATER(name)
 // clang-format off
 #define DISPATCHED(name)                                                                                     \
     asm(TABLE_SECTION(name)                                                                                  \

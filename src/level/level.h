@@ -19,11 +19,9 @@ constexpr ProcessorLevel targetLevel = ProcessorLevel(LEVEL_INDEX);
 #define LEVEL_SYMBOL_OF(tag, name) #tag "_" #name
 #define LEVEL_SYMBOL(tag, name) LEVEL_SYMBOL_OF(tag, name)
 #define PLAIN(name)
-#define LATER(name)
 #define DISPATCHED(name) decltype(::name) name asm(LEVEL_SYMBOL(LEVEL, name));
 #include "core/exports.inc"
 #undef DISPATCHED
-#undef LATER
 #undef PLAIN
 
 } // namespace zelto::LEVEL
