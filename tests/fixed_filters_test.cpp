@@ -1,5 +1,5 @@
-#include "frame.h"
 #include "image/filter/kernels.h"
+#include "kernels.h"
 
 #include <xmmintrin.h>
 
@@ -112,18 +112,6 @@ void forEachDifference(auto expect) {
     expect(prewittVert, &Differences::prewittVert);
     expect(sobelHoriz, &Differences::sobelHoriz);
     expect(sobelVert, &Differences::sobelVert);
-}
-
-// Calls expect(layout, function) for each of a filter's layouts.
-template <class T, class Group>
-void forEachLayout(auto table, Layouts<T> Group::*filter, auto expect) {
-    const std::pair<Layout, ImageFunction<T, T> Layouts<T>::*> layouts[] = {
-        {C1, &Layouts<T>::c1}, {C3, &Layouts<T>::c3}, {C4, &Layouts<T>::c4}, {AC4, &Layouts<T>::ac4}};
-    for (const auto& [layout, function] : layouts) {
-        expect(layout, kernelOf(table, [=, function = function](const Group& filters) {
-                   return filters.*filter.*function;
-               }));
-    }
 }
 
 const std::vector<RegionSize> fewSizes = {{1, 1}, {2, 2}, {13, 5}, {700, 2}};
