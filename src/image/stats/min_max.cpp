@@ -18,12 +18,15 @@ template <class Pixel>
     return Vector<Pixel>(v)[0];
 }
 
-template <class Pixel, int channels>
+// Of one channel or four, of which alpha may not count.
+template <Layout layout>
 static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
                          uint8_t* pMax) {
     if (StatusCode error = nullError(pSrc, pMin, pMax) ?: sizeError(roiSize)) {
         return error;
     }
+    using Pixel = std::conditional_t<layout.channels == 1, uint8_t, uint32_t>;
+    constexpr int channels = layout.channels - layout.keepsAlpha;
     auto lower = [](u8x16 a, u8x16 b) { return min(a, b); };
     auto higher = [](u8x16 a, u8x16 b) { return max(a, b); };
     const u8x16 first = u8x16(broadcast<Vector<Pixel>>(load<Pixel>(pSrc)));
@@ -64,12 +67,12 @@ static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
 
 StatusCode vekiMinMax_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
                              uint8_t* pMax) {
-    return minMax<uint8_t, 1>(pSrc, srcStep, roiSize, pMin, pMax);
+    return minMax<C1>(pSrc, srcStep, roiSize, pMin, pMax);
 }
 
 StatusCode vekiMinMax_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t pMin[3],
                               uint8_t pMax[3]) {
-    return minMax<uint32_t, 3>(pSrc, srcStep, roiSize, pMin, pMax);
+    return minMax<AC4>(pSrc, srcStep, roiSize, pMin, pMax);
 }
 
 // ---- Functions that no export reaches ----
@@ -120,9 +123,8 @@ static StatusCode findValue(const uint8_t* pSrc, uint32_t count, uint8_t value, 
 template <Extreme extreme>
 static StatusCode findFirst(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pExtreme,
                             int32_t* pIndexX, int32_t* pIndexY) {
-    if (StatusCode error =
-            nullError(pIndexX, pIndexY)
-                ?: findExtreme<extreme, minMax<uint8_t, 1>>(pSrc, srcStep, roiSize, pExtreme)) {
+    if (StatusCode error = nullError(pIndexX, pIndexY)
+                               ?: findExtreme<extreme, minMax<C1>>(pSrc, srcStep, roiSize, pExtreme)) {
         return error;
     }
     const uint32_t width = roiSize.width;
@@ -135,8 +137,7 @@ static StatusCode findFirst(const uint8_t* pSrc, int32_t srcStep, RegionSize roi
     return vekStsNoErr;
 }
 
-constexpr EveryLayout<MinMaxObject::Extremes> everyMinMax = {minMax<uint8_t, 1>, minMax_C3,
-                                                             minMax<uint32_t, 4>, minMax<uint32_t, 3>};
+constexpr EveryLayout<MinMaxObject::Extremes> everyMinMax = {minMax<C1>, minMax_C3, minMax<C4>, minMax<AC4>};
 template <Extreme extreme>
 constexpr EveryLayout<MinMaxObject::Extreme> everyExtreme = {
     findExtreme<extreme, everyMinMax.c1>, findExtreme<extreme, everyMinMax.c3>,
