@@ -392,6 +392,7 @@ TEST(ResizeTaps, FollowTheLevelsOrderToTheLastBit) {
     for (int32_t mode : {resizeModeBSpline, resizeModeLanczos}) {
         expectEveryBit<uint8_t>({mode, 0.37, 0.61, 0, Call::tile}, 1);
         expectEveryBit<uint8_t>({mode, 0.12, 3, 0, Call::whole}, 7);
+        expectEveryBit<uint8_t>({mode, 3, 3, 1, Call::whole}, 4); // a centre a hair before the first pixel
         expectEveryBit<uint16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
         expectEveryBit<int16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
         expectEveryBit<float>({mode, 1, 1, 0.5, Call::whole}, 1);

@@ -37,7 +37,7 @@ struct SourcePlace {
     [[gnu::always_inline]] SourcePlace(double s, int32_t size) {
         const double whole = __builtin_floor(s);
         pixel = int32_t(whole > -1 ? whole < size - 1 ? whole : size - 1 : -1);
-        fraction = s - whole < 1 ? s - whole : 0;
+        fraction = s - whole <= 1 ? s - whole : 0;
     }
 };
 
