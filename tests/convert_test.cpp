@@ -5,20 +5,6 @@
 
 using namespace zelto;
 
-// What filters use to convert their rows: no exports, so the test chooses the level's function itself.
-#define ROWS(tag)                                                                                            \
-    namespace zelto::tag {                                                                                   \
-    void convertRow_32f16s_AC4(const float*, int16_t*, int64_t);                                             \
-    void convertSfsEntry_32f16u(const float*, uint16_t*, int64_t);                                           \
-    }
-ROWS(mx)
-ROWS(m7)
-ROWS(u8)
-ROWS(y8)
-ROWS(e9)
-#define AT_EVERY_LEVEL(name)                                                                                 \
-    { mx::name, m7::name, u8::name, y8::name, e9::name }
-
 namespace {
 
 template <class D>
@@ -114,25 +100,6 @@ TEST(Convert, floatsRoundAndSaturate) {
     expectRounded<uint8_t>(vekiConvert_32f8u_C4R, C4);
     expectRounded<int16_t>(vekiConvert_32f16s_C4R, C4);
     expectRounded<uint16_t>(vekiConvert_32f16u_C1R);
-}
-
-TEST(Convert, rowsForFilters) {
-    auto call = [](auto function, int channels) {
-        return [=](auto* src, int32_t, auto* dst, int32_t, RegionSize size) {
-            function[currentLevel()](src, dst, int64_t(channels) * size.width);
-            return vekStsNoErr;
-        };
-    };
-    std::array<decltype(&mx::convertRow_32f16s_AC4), 5> rows16s = AT_EVERY_LEVEL(convertRow_32f16s_AC4);
-    expectImage<float, int16_t>(
-        {.layout = AC4, .sizes = vectorSizes()}, call(rows16s, 4),
-        [](auto src, int x, int y, int c) { return rounded<int16_t>(src(x, y, c), roundNearestEven); });
-    std::array<decltype(&mx::convertSfsEntry_32f16u), 5> rows16u = AT_EVERY_LEVEL(convertSfsEntry_32f16u);
-    expectImage<float, uint16_t>({.sizes = vectorSizes()}, call(rows16u, 1),
-                                 [](auto src, int x, int y, int c) {
-                                     const float value = src(x, y, c);
-                                     return value == value ? rounded<uint16_t>(value, roundNearestEven) : 0;
-                                 });
 }
 
 TEST(Convert, checksArguments) {

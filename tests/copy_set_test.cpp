@@ -44,7 +44,9 @@ TEST(CopySet, checkArguments) {
     expectErrors(veksSet_32s, {{vekStsNullPtrErr, 7, nullptr, 0}, {vekStsSizeErr, 7, anyDst, -1}});
 }
 
-TEST(CopySet, setsWideElements) {
+TEST(CopySet, setsOtherElements) {
+    auto set32f = [](float* dst, int32_t len) { return setKernels()->set32fWrapper(-0.f, dst, len); };
+    expectVector<float>({}, set32f, [](float) { return -0.f; });
     static constexpr uint64_t low = 0x0102030405060708, high = 0xF1F2F3F4F5F6F7F8;
     auto set64 = [](uint64_t* dst, int32_t len) { return setKernels()->set64Kernel(low, dst, len); };
     expectVector<uint64_t>({}, set64, [](uint64_t) { return low; });

@@ -129,38 +129,46 @@ TEST(FixedFilters, weighEveryTypeAndLayout) {
     forEachDifference<int16_t>(expect);
 }
 
-template <class S>
-void expectDerivatives() {
-    auto product = [](const std::vector<int>& down, const std::vector<int>& along) {
-        Mask mask = {int(down.size()), {}};
-        for (int a : down) {
-            for (int b : along) {
-                mask.weights.push_back(a * b);
-            }
+Mask product(const std::vector<int>& down, const std::vector<int>& along) {
+    Mask mask = {int(down.size()), {}};
+    for (int a : down) {
+        for (int b : along) {
+            mask.weights.push_back(a * b);
         }
-        return mask;
-    };
-    auto expect = []<class Group>(ImageFunction<S, int16_t> Group::*filter, const Mask& mask) {
-        auto function = kernelOf(fixedFilterKernels, [=](const Group& filters) { return filters.*filter; });
-        expectWeighed<S, int16_t>(mask, C1, function, fewSizes);
-    };
-    using Narrow = DerivativesOf<S, int16_t>;
+    }
+    return mask;
+}
+
+// Calls expect(member, mask) for the derivatives that bytes and floats have.
+template <class S, class D>
+void forEachDerivative(auto expect) {
+    using Narrow = DerivativesOf<S, D>;
     expect(&Narrow::scharrHoriz, product({-1, 0, 1}, {3, 10, 3}));
     expect(&Narrow::scharrVert, product({3, 10, 3}, {-1, 0, 1}));
     expect(&Narrow::secondHoriz3x3, product({1, -2, 1}, {1, 2, 1}));
     expect(&Narrow::secondVert3x3, product({1, 2, 1}, {1, -2, 1}));
-    using Wide = WideDerivativesOf<S>;
+    using Wide = WideDerivativesOf<S, D>;
+    expect(&Wide::firstHoriz5x5, product({-1, -2, 0, 2, 1}, {1, 4, 6, 4, 1}));
+    expect(&Wide::firstVert5x5, product({1, 4, 6, 4, 1}, {1, 2, 0, -2, -1}));
+    expect(&Wide::secondHoriz5x5, product({1, 0, -2, 0, 1}, {1, 4, 6, 4, 1}));
+    expect(&Wide::secondVert5x5, product({1, 4, 6, 4, 1}, {1, 0, -2, 0, 1}));
+    expect(&Wide::cross5x5, product({-1, -2, 0, 2, 1}, {1, 2, 0, -2, -1}));
+}
+
+template <class S>
+void expectDerivatives() {
+    auto expect = []<class Group>(ImageFunction<S, int16_t> Group::*filter, const Mask& mask) {
+        auto function = kernelOf(fixedFilterKernels, [=](const Group& filters) { return filters.*filter; });
+        expectWeighed<S, int16_t>(mask, C1, function, fewSizes);
+    };
+    forEachDerivative<S, int16_t>(expect);
+    using Wide = WideDifferencesOf<S>;
     expect(&Wide::laplace3x3, hipass3x3);
     expect(&Wide::laplace5x5, laplace5x5);
     expect(&Wide::prewittVert, prewittVert);
     expect(&Wide::sobelHoriz, sobelHoriz);
     expect(&Wide::sobelVert, sobelVert);
     expect(&Wide::cross3x3, product({-1, 0, 1}, {1, 0, -1}));
-    expect(&Wide::firstHoriz5x5, product({-1, -2, 0, 2, 1}, {1, 4, 6, 4, 1}));
-    expect(&Wide::firstVert5x5, product({1, 4, 6, 4, 1}, {1, 2, 0, -2, -1}));
-    expect(&Wide::secondHoriz5x5, product({1, 0, -2, 0, 1}, {1, 4, 6, 4, 1}));
-    expect(&Wide::secondVert5x5, product({1, 4, 6, 4, 1}, {1, 0, -2, 0, 1}));
-    expect(&Wide::cross5x5, product({-1, -2, 0, 2, 1}, {1, 2, 0, -2, -1}));
 }
 
 TEST(FixedFilters, derivativesOfBytes) {
@@ -174,10 +182,10 @@ TEST(FixedFilters, derivativesOfBytes) {
 // the baseline adds along the rows first, the other levels down the columns.
 struct Neighbourhood {
     const Image<float>& src;
-    int x, y;
+    int x, y, c = 0;
     bool baseline = currentLevel() == levelMx;
 
-    float at(int dx, int dy) const { return src(x + dx, y + dy); }
+    float at(int dx, int dy) const { return src(x + dx, y + dy, c); }
 
     float row111(int dy) const { return (at(-1, dy) + at(0, dy)) + at(1, dy); }
     float row121(int dy) const { return ((at(-1, dy) + at(0, dy)) + at(0, dy)) + at(1, dy); }
@@ -252,27 +260,29 @@ float gaussRow(const Neighbourhood& p, int dy) {
 float laplaceRow(const Neighbourhood& p, int dy) {
     const float l2 = p.at(-2, dy), l1 = p.at(-1, dy), c = p.at(0, dy), r1 = p.at(1, dy), r2 = p.at(2, dy);
     const float o = 0 - (l2 + r2), i = 3 * (l1 + r1);
+    const int channels = p.src.layout.channels;
+    auto fourfold = [=](float v) { return channels == 1 ? 4 * v : v + 3 * v; };
     switch (std::abs(dy)) {
     case 2:
-        return p.baseline ? -l2 - 3 * l1 - 4 * c - 3 * r1 - r2 : (o - i) - 4 * c;
+        return p.baseline      ? -l2 - 3 * l1 - 4 * c - 3 * r1 - r2
+               : channels == 4 ? ((o - i) - c) - 3 * c
+                               : (o - i) - fourfold(c);
     case 1:
         return p.baseline ? 6 * c - 3 * l2 - 3 * r2 : 3 * o + 2 * (3 * c);
     default:
         return p.baseline ? 20 * c - 4 * l2 + 6 * l1 + 6 * r1 - 4 * r2
-                          : (4 * o + 2 * i) + (2 * (4 * c) + 4 * (3 * c));
+                          : (fourfold(o) + 2 * i) + (channels == 4 ? 20 * c : 2 * fourfold(c) + 4 * (3 * c));
     }
 }
 
+float sumOfRows(float (*row)(const Neighbourhood&, int), const Neighbourhood& p) {
+    return (((row(p, -2) + row(p, -1)) + row(p, 0)) + row(p, 1)) + row(p, 2);
+}
+
 TEST(FixedFilters, addFloatsOfFiveRowsInOrder) {
-    expectFloats(2, with(vekiFilterGauss_32f_C1R, 55), [](auto& p) {
-        const float sum =
-            (((gaussRow(p, -2) + gaussRow(p, -1)) + gaussRow(p, 0)) + gaussRow(p, 1)) + gaussRow(p, 2);
-        return p.baseline ? sum : sum * (1 / 571.f);
-    });
-    expectFloats(2, with(vekiFilterLaplace_32f_C1R, 55), [](auto& p) {
-        return (((laplaceRow(p, -2) + laplaceRow(p, -1)) + laplaceRow(p, 0)) + laplaceRow(p, 1)) +
-               laplaceRow(p, 2);
-    });
+    expectFloats(2, with(vekiFilterGauss_32f_C1R, 55),
+                 [](auto& p) { return sumOfRows(gaussRow, p) * (p.baseline ? 1 : 1 / 571.f); });
+    expectFloats(2, with(vekiFilterLaplace_32f_C1R, 55), [](auto& p) { return sumOfRows(laplaceRow, p); });
 }
 
 // The sums run down the image, at the baseline along the rows too, and keep the rounding errors of all
@@ -319,27 +329,35 @@ Given<float> floatsIn(Layout layout, int radius) {
             .lowestLevel = levelM7};
 }
 
+void expectWeighedFloats(const Mask& mask, Layout layout, auto function) {
+    Given<float> given = floatsIn(layout, mask.side / 2);
+    given.values.clear(); // running sums keep what large values leave, so all are of a size
+    for (int i = 0; i < 997; ++i) {
+        given.values.push_back(float(i * i % 997) / 64);
+    }
+    given.error = 1e-5;
+    expectImage<float>(given, function, [&](auto src, int x, int y, int c) {
+        double sum = 0;
+        for (int i = 0; i < int(mask.weights.size()); ++i) {
+            sum += mask.weights[i] *
+                   src(x + i % mask.side - mask.side / 2, y + i / mask.side - mask.side / 2, c);
+        }
+        return float(sum / mask.divisor);
+    });
+}
+
 TEST(FixedFilters, weighFloatsInEveryLayout) {
     auto expect = []<class Group>(const Mask& mask, Layouts<float> Group::*filter) {
-        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
-            Given<float> given = floatsIn(layout, mask.side / 2);
-            given.values.clear(); // running sums keep what large values leave, so all are of a size
-            for (int i = 0; i < 997; ++i) {
-                given.values.push_back(float(i * i % 997) / 64);
-            }
-            given.error = 1e-5;
-            expectImage<float>(given, function, [&](auto src, int x, int y, int c) {
-                double sum = 0;
-                for (int i = 0; i < int(mask.weights.size()); ++i) {
-                    sum += mask.weights[i] *
-                           src(x + i % mask.side - mask.side / 2, y + i / mask.side - mask.side / 2, c);
-                }
-                return float(sum / mask.divisor);
-            });
-        });
+        forEachLayout(fixedFilterKernels32f, filter,
+                      [&](Layout layout, auto function) { expectWeighedFloats(mask, layout, function); });
     };
     forEachMean<float>(expect);
     forEachDifference<float>(expect);
+    forEachDerivative<float, float>([]<class Group>(ImageFunction<float, float> Group::*filter,
+                                                    const Mask& mask) {
+        expectWeighedFloats(mask, C1,
+                            kernelOf(fixedFilterKernels32f, [=](const Group& all) { return all.*filter; }));
+    });
 }
 
 // What three columns' sums and a multiple of the pixel make together, bracket by bracket.
@@ -401,6 +419,54 @@ TEST(FixedFilters, addFloatsOfEveryLayoutInOrder) {
     expect(&Differences::sharpen3x3, sum, 17, 0.125f, "hgjg", "kjj", "ihj");
 }
 
+TEST(FixedFilters, addFloatsOfFiveRowsOfEveryLayoutInOrder) {
+    auto expectRows = [](auto filter, auto row, float scale) {
+        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
+            expectImage<float>(floatsIn(layout, 2), function, [=](auto src, int x, int y, int c) {
+                return sumOfRows(row, {src, x, y, c}) * scale;
+            });
+        });
+    };
+    expectRows(&MeansOf<float>::gauss5x5, gaussRow, 1 / 571.f);
+    expectRows(&DifferencesOf<float>::laplace5x5, laplaceRow, 1);
+
+    // Running sums of columns, of which five are added up: with four channels these run along the row too.
+    auto expectPlain = [](auto filter, float multiple, float scale) {
+        forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
+            if (layout == C1) {
+                return; // as the exports'
+            }
+            expectImage<float>(floatsIn(layout, 2), function, [=](auto src, auto dst) {
+                const int next = layout.channels, count = src.size.width * next;
+                std::vector<float> s(count + 4 * next), all(count);
+                for (int y = 0; y < src.size.height; ++y) {
+                    for (int i = 0; i < int(s.size()); ++i) {
+                        auto at = [&](int row) { return src(i / next - 2, row, i % next); };
+                        s[i] = y == 0 ? (((at(-2) + at(-1)) + at(0)) + at(1)) + at(2)
+                                      : (s[i] - at(y - 3)) + at(y + 2);
+                    }
+                    for (int i = 0; i < count; ++i) {
+                        const float *p = &s[i], l2 = p[0], l1 = p[next], m = p[2 * next], r1 = p[3 * next],
+                                    r2 = p[4 * next];
+                        const bool inOctet = i < count / 8 * 8, inQuad = !inOctet && i < count / 4 * 4;
+                        const bool inTurn = inOctet ? i / 4 % 2 : !inQuad && count % 8 >= 4;
+                        const float left = inTurn ? (l2 + l1) + m : (l2 + m) + l1;
+                        all[i] = next == 3 ? (inOctet ? (left + r1) + r2 : (left + r2) + r1)
+                                 : i < 4   ? (((l2 + l1) + m) + r1) + r2
+                                           : (all[i - 4] - s[i - 4]) + r2;
+                        if (i % next < layout.used) {
+                            const float pixel = multiple * src(i / next, y, i % next);
+                            dst.set(i / next, y, i % next, (multiple ? pixel - all[i] : all[i]) * scale);
+                        }
+                    }
+                }
+            });
+        });
+    };
+    expectPlain(&MeansOf<float>::lowpass5x5, 0, 0.04f);
+    expectPlain(&DifferencesOf<float>::hipass5x5, 25, 1);
+}
+
 // ---- Errors -----------------------------------------------------------------------------------------------
 
 TEST(FixedFilters, checkArguments) {
@@ -423,7 +489,8 @@ TEST(FixedFilters, refuseRowsWithTooLargeSums) {
     expectErrors(vekiFilterPrewittHoriz_8u_C1R,
                  {{vekStsMemAllocErr, anySrc, step, anyDst, step, {1 << 29, 1}}});
     expectErrors(vekiFilterGauss_16s_AC4R,
-                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {15000000, 1}, 55}});
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {15000000, 1}, 55},
+                  {vekStsMaskSizeErr, anySrc, step, anyDst, step, {1 << 30, 1}, 35}});
 }
 
 TEST(FixedFilters, withoutMemory) {

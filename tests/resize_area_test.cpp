@@ -282,7 +282,7 @@ TYPED_TEST_SUITE(ResizeAreaOf, ResizeTypes);
 
 TYPED_TEST(ResizeAreaOf, MeansAreExactForEveryLayout) {
     using T = TypeParam;
-    forEachLayout(reductionKernels, &ReductionsOf<T>::byArea, [](Layout layout, auto kernel) {
+    forEachLayout(areaKernels, &ResizeKernelsOf<T>::kernels, [](Layout layout, auto kernel) {
         auto resize = [=](const Reduction& given, auto src, int srcStep, RegionSize srcSize, auto dst,
                           int dstStep, RegionSize size) {
             ResizeState state = stateOf(given, srcSize, size);
@@ -313,7 +313,7 @@ TEST(ResizeArea, EachPlaneIsReducedAlike) {
                 state.src[i] = values.data() + (first + i) * 1000;
                 state.dst[i] = dst.data() + (first + i) * 18 * 12;
             }
-            static_cast<const ReductionsOf<uint16_t>*>(reductionKernels())->byArea.c1(state);
+            static_cast<const ResizeKernelsOf<uint16_t>*>(areaKernels())->kernels.c1(state);
         };
         resize(together, 0, 3);
         for (int i = 0; i < 3; ++i) {

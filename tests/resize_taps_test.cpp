@@ -378,9 +378,8 @@ void expectEveryBit(Call call, int slope) {
             }
         }
     };
-    forEachLayout(resizeTapKernels,
-                  call.mode == resizeModeLanczos ? &ResizeTapsOf<T>::lanczos : &ResizeTapsOf<T>::cubic,
-                  expect);
+    forEachLayout(call.mode == resizeModeLanczos ? lanczosKernels : cubicKernels,
+                  &ResizeKernelsOf<T>::kernels, expect);
 }
 
 TEST(ResizeTaps, FollowTheLevelsOrderToTheLastBit) {
@@ -393,10 +392,12 @@ TEST(ResizeTaps, FollowTheLevelsOrderToTheLastBit) {
         expectEveryBit<uint8_t>({mode, 0.37, 0.61, 0, Call::tile}, 1);
         expectEveryBit<uint8_t>({mode, 0.12, 3, 0, Call::whole}, 7);
         expectEveryBit<uint8_t>({mode, 3, 3, 1, Call::whole}, 4); // a centre a hair before the first pixel
+        // The taps of four columns span 16 pixels, or 17.
+        expectEveryBit<uint8_t>({mode, mode == resizeModeLanczos ? 0.28 : 0.24, 1, 0, Call::whole}, 7);
         expectEveryBit<uint16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
         expectEveryBit<int16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
         expectEveryBit<float>({mode, 1, 1, 0.5, Call::whole}, 1);
-        expectEveryBit<float>({mode, 1.7, 0.5, 0, Call::tile}, 3);
+        expectEveryBit<float>({mode, 1.3, 0.5, 0, Call::tile}, 3); // the last weights show their order
     }
 }
 
@@ -430,9 +431,9 @@ void resizeNearly(Image<T> src, const Image<T>& dst, const Call& call) {
 }
 
 template <class T>
-void expectNearly(const Call& call, auto table, auto member) {
+void expectNearly(const Call& call, auto table) {
     SCOPED_TRACE(std::to_string(call.xFactor) + ", " + std::to_string(call.yFactor));
-    forEachLayout(table, member, [&](Layout layout, auto kernel) {
+    forEachLayout(table, &ResizeKernelsOf<T>::kernels, [&](Layout layout, auto kernel) {
         expectImage<T>({.layout = layout,
                         .border = {call.existing, call.bottomUp ? 0 : call.existing, 0,
                                    call.bottomUp ? call.existing : 0},
@@ -452,11 +453,10 @@ template <class T>
 void expectOtherKernels() {
     for (double rows : {2.0, 1.0, 0.5, 0.34, 0.25, 0.2, 0.16, 0.14}) {
         for (bool bottomUp : {false, true}) {
-            expectNearly<T>({resizeModeCubic, 1.7, rows, 0, Call::inside, bottomUp}, lagrangeCubicKernels,
-                            &LagrangeCubicOf<T>::lagrangeCubic);
+            expectNearly<T>({resizeModeCubic, 1.7, rows, 0, Call::inside, bottomUp}, lagrangeCubicKernels);
             for (int existing : {0, 1, 2}) {
                 expectNearly<T>({resizeModeLanczos, 0.7, rows, 0, Call::whole, bottomUp, existing},
-                                borderedLanczosKernels, &BorderedLanczosOf<T>::borderedLanczos);
+                                borderedLanczosKernels);
             }
         }
     }

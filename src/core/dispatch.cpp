@@ -17,9 +17,8 @@
 #define FUNCTION_SIZE(name) ".size " #name ", . - " #name "\n"
 #endif
 
-#define PLAIN(name)
 // clang-format off
-#define DISPATCHED(name)                                                                                     \
+#define STUB(name, go)                                                                                       \
     asm(TABLE_SECTION(name)                                                                                  \
         ".balign 8\n"                                                                                        \
         #name "_table:\n"                                                                                    \
@@ -31,16 +30,20 @@
         #name ":\n"                                                                                          \
         "movslq gDispatchLevel(%rip), %rax\n"                                                                \
         "leaq " #name "_table(%rip), %r11\n"                                                                 \
-        "jmp *(%r11,%rax,8)\n"                                                                               \
+        go                                                                                                   \
         FUNCTION_SIZE(name)                                                                                  \
         ".text\n");
 // clang-format on
 
+// Levels have pointers to their entry points...
+#define PLAIN(name)
+#define DISPATCHED(name) STUB(name, "movq (%r11,%rax,8), %r11\njmp *(%r11)\n")
 #include "core/exports.inc"
 
+// ... but the functions for the library's own code themselves.
 #ifndef _WIN32
 #define INTERNAL(name)                                                                                       \
     asm(".hidden " #name "\n");                                                                              \
-    DISPATCHED(name)
+    STUB(name, "jmp *(%r11,%rax,8)\n")
 #include "core/internals.inc"
 #endif

@@ -18,7 +18,7 @@
     AT_LEVEL(name)
 
 // Declares, in sources for a level, the level's own of a function that internals.inc names. It is written
-// like an entry point.
+// under that name.
 #if !defined LEVEL
 #define AT_LEVEL(name)
 #elif defined _WIN32

@@ -70,18 +70,28 @@ struct Region {
     [[gnu::always_inline]] const S* srcRow(int64_t y) const { return rowAt(src, srcStep, y); }
     [[gnu::always_inline]] D* dstRow(int64_t y) const { return rowAt(dst, dstStep, y); }
 
-    [[gnu::always_inline]] Region rows(int64_t y, int64_t count) const {
-        return {srcRow(y), srcStep, dstRow(y), dstStep, width, count};
-    }
-
-    // What is left from row y on.
-    [[gnu::always_inline]] Region fromRow(int64_t y) const {
-        return {srcRow(y), srcStep, dstRow(y), dstStep, width, height - y};
+    // The rows from y on, `most` of them.
+    [[gnu::always_inline]] Region rows(int64_t y, int64_t most = INT64_MAX) const {
+        return {srcRow(y), srcStep, dstRow(y), dstStep, width, min(most, height - y)};
     }
 
     // `count` elements of each row, from element `left` on.
     [[gnu::always_inline]] Region columns(int64_t left, int64_t count) const {
         return {src + left, srcStep, dst + left, dstStep, count, height};
+    }
+
+    // The destination as its own source.
+    [[gnu::always_inline]] Region<D> inPlace() const { return {dst, dstStep, dst, dstStep, width, height}; }
+
+    // Calls row(src, dst, elements) for each row. Images without gaps between their rows are one long row, so
+    // that short rows cost nothing.
+    template <class Row>
+    [[gnu::always_inline]] void forEachRow(Row row) const {
+        const bool isOneRow = srcStep == width * int64_t(sizeof(S)) && dstStep == width * int64_t(sizeof(D));
+        const int64_t length = isOneRow ? width * height : width, count = isOneRow ? 1 : height;
+        for (int64_t y = 0; y < count; ++y) {
+            row(srcRow(y), dstRow(y), length);
+        }
     }
 
     // Calls strip(region) for parts of at most `most` elements a row, so that what is kept of a row stays in
@@ -94,6 +104,22 @@ struct Region {
     }
 };
 
+// That of an export's images.
+template <class S, class D>
+[[gnu::always_inline]] inline Region<S, D> regionOf(const S* pSrc, int64_t srcStep, D* pDst, int64_t dstStep,
+                                                    RegionSize size, Layout layout = C1) {
+    return {pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * size.width, size.height};
+}
+
+// Asks for n elements of a row before they are needed: the processor foresees badly what lies in its slower
+// caches. There may be no such row.
+template <class T>
+[[gnu::always_inline]] inline void prefetch(const T* row, int64_t n) {
+    for (int64_t i = 0; i < n; i += 64 / sizeof(T)) {
+        __builtin_prefetch(row + i);
+    }
+}
+
 // Where the window of a region's first pixel begins, if the pixel lies under the mask's anchor.
 template <Layout layout, class T>
 [[gnu::always_inline]] inline const T* windowStart(const T* src, int64_t srcStep, RegionPoint anchor) {
@@ -105,25 +131,5 @@ template <Layout layout, class T>
                ?: errorIf(anchor.x < 0 || anchor.y < 0 || anchor.x >= mask.width || anchor.y >= mask.height,
                           vekStsAnchorErr);
 }
-
-// Calls row(src, dst, elements) for each row of a region of `width` elements by `height` rows. Images without
-// gaps between their rows are one long row, so that short rows cost nothing.
-template <class S, class D, class Row>
-[[gnu::always_inline]] inline void forEachRow(const S* src, int64_t srcStep, D* dst, int64_t dstStep,
-                                              int64_t width, int64_t height, Row row) {
-    if (srcStep == width * int64_t(sizeof(S)) && dstStep == width * int64_t(sizeof(D))) {
-        width *= height;
-        height = 1;
-    }
-    for (int64_t y = 0; y < height; ++y) {
-        row(rowAt(src, srcStep, y), rowAt(dst, dstStep, y), width);
-    }
-}
-
-// An export that takes an image to another one and hands its arguments to a function, named last.
-#define IMAGE_EXPORT(name, S, D, ...)                                                                        \
-    StatusCode name(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {          \
-        return __VA_ARGS__(pSrc, srcStep, pDst, dstStep, roiSize);                                           \
-    }
 
 } // namespace zelto::LEVEL

@@ -12,14 +12,16 @@ namespace zelto::LEVEL {
 
 constexpr ProcessorLevel targetLevel = ProcessorLevel(LEVEL_INDEX);
 
-// The level's entry points: written as plain functions with the export's own name and signature, which the
-// compiler compares with these declarations. Level code that calls one gets that of its own level. (With a
-// RegionSize among the arguments the call must say so, LEVEL::name(...), or the compiler finds the export
-// too.)
+// The level's entry points: for each export the function that does its work. Its signature is the header's,
+// so the compiler finds the element types of a template by itself and refuses what doesn't fit:
+//     EXPORT(veksAnd_16u) = combine<bitAnd>;
+// Level code that calls an export gets that of its own level.
+#define EXPORT(name) constinit const decltype(&::name) name
+
 #define LEVEL_SYMBOL_OF(tag, name) #tag "_" #name
 #define LEVEL_SYMBOL(tag, name) LEVEL_SYMBOL_OF(tag, name)
 #define PLAIN(name)
-#define DISPATCHED(name) decltype(::name) name asm(LEVEL_SYMBOL(LEVEL, name));
+#define DISPATCHED(name) extern const decltype(&::name) name asm(LEVEL_SYMBOL(LEVEL, name));
 #include "core/exports.inc"
 #undef DISPATCHED
 #undef PLAIN

@@ -15,19 +15,22 @@ static const LibVersionRecord* choose(const LibVersionRecord (&records)[2]) {
     return &records[targetLevel == levelY8 && hasCpuFeature(featureSse42)];
 }
 
-const LibVersionRecord* vekiGetLibVersion() {
+static const LibVersionRecord* imageLibVersion() {
     constexpr const char* date = "Sep 29 2009";
     static constexpr LibVersionRecord records[] = {record(825, "veki" TEXT(LEVEL) "l.lib", date),
                                                    record(825, "veki" TEXT(LEVEL) "l.lib+", date)};
     return choose(records);
 }
 
-const LibVersionRecord* veksGetLibVersion() {
+static const LibVersionRecord* signalLibVersion() {
     constexpr const char* date =
         targetLevel == levelMx || targetLevel == levelY8 ? "Sep 28 2009" : "Sep 29 2009";
     static constexpr LibVersionRecord records[] = {record(827, "veks" TEXT(LEVEL) "l.lib", date),
                                                    record(827, "veks" TEXT(LEVEL) "l.lib+", date)};
     return choose(records);
 }
+
+EXPORT(vekiGetLibVersion) = imageLibVersion;
+EXPORT(veksGetLibVersion) = signalLibVersion;
 
 } // namespace zelto::LEVEL

@@ -17,13 +17,8 @@ static StatusCode absInPlace(T* pSrcDst, int32_t len) {
     return vekStsNoErr;
 }
 
-StatusCode veksAbs_16s_I(int16_t* pSrcDst, int32_t len) {
-    return absInPlace(pSrcDst, len);
-}
-
-StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len) {
-    return absInPlace(pSrcDst, len);
-}
+EXPORT(veksAbs_16s_I) = absInPlace;
+EXPORT(veksAbs_32s_I) = absInPlace;
 
 // Of floats: without their sign.
 template <class T>

@@ -1,8 +1,9 @@
-#include "signal/copy_set.h"
-
 #include "core/processor.h"
+#include "level/checks.h"
 #include "signal/kernels.h"
 #include "simd/vector.h"
+
+#include <cstring>
 
 namespace zelto::LEVEL {
 
@@ -53,25 +54,22 @@ static StatusCode set(T val, T* pDst, int32_t len) {
     return vekStsNoErr;
 }
 
-StatusCode set32fWrapper(float val, float* pDst, int32_t len) {
-    return set(val, pDst, len);
+// Also where source and destination overlap.
+template <class T>
+static StatusCode copy(const T* pSrc, T* pDst, int32_t len) {
+    if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
+        return error;
+    }
+    memmove(pDst, pSrc, sizeof(T) * len);
+    return vekStsNoErr;
 }
 
-#define COPY(name, T)                                                                                        \
-    StatusCode name(const T* pSrc, T* pDst, int32_t len) {                                                   \
-        return moveElements(pSrc, pDst, len);                                                                \
-    }
-COPY(veksCopy_8u, uint8_t)
-COPY(veksCopy_16s, int16_t)
-COPY(veksCopy_32s, int32_t)
-
-#define SET(name, T)                                                                                         \
-    StatusCode name(T val, T* pDst, int32_t len) {                                                           \
-        return set(val, pDst, len);                                                                          \
-    }
-SET(veksSet_8u, uint8_t)
-SET(veksSet_16s, int16_t)
-SET(veksSet_32s, int32_t)
+EXPORT(veksCopy_8u) = copy;
+EXPORT(veksCopy_16s) = copy;
+EXPORT(veksCopy_32s) = copy;
+EXPORT(veksSet_8u) = set;
+EXPORT(veksSet_16s) = set;
+EXPORT(veksSet_32s) = set;
 
 static StatusCode set128Kernel(const uint64_t val[2], uint64_t* pDst, int32_t len) {
     if (StatusCode error = nullError(val, pDst) ?: sizeError(len)) {
@@ -85,7 +83,7 @@ static StatusCode set128Kernel(const uint64_t val[2], uint64_t* pDst, int32_t le
 }
 
 const SetKernels* setKernels() {
-    static constexpr SetKernels kernels = {set<uint64_t>, set128Kernel};
+    static constexpr SetKernels kernels = {set<float>, set<uint64_t>, set128Kernel};
     return &kernels;
 }
 

@@ -1,3 +1,4 @@
+// Quotients in floats where these tell them from the nearest half, else in doubles.
 #include "level/checks.h"
 #include "level/rounding.h"
 #include "signal/scale.h"
@@ -134,26 +135,18 @@ static StatusCode divide(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, i
     return zeros ? vekStsDivByZero : vekStsNoErr;
 }
 
-#define DIVISION_BY_CONSTANT(name, T)                                                                        \
-    StatusCode name(const T* pSrc, T val, T* pDst, int32_t len, int32_t scaleFactor) {                       \
-        return divideC(pSrc, val, pDst, len, scaleFactor);                                                   \
-    }
-DIVISION_BY_CONSTANT(veksDivC_8u_Sfs, uint8_t)
-DIVISION_BY_CONSTANT(veksDivC_16s_Sfs, int16_t)
-
-StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
-                            int32_t scaleFactor) {
-    return val == 1 ? veksMulC_16u_Sfs(pSrc, val, pDst, len, scaleFactor) // rounds to nearest in every mode
-                    : divideC(pSrc, val, pDst, len, scaleFactor);
+// By 1 it rounds to nearest in every mode.
+static StatusCode divideC_16u(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
+                              int32_t scaleFactor) {
+    return (val == 1 ? veksMulC_16u_Sfs : divideC<uint16_t>)(pSrc, val, pDst, len, scaleFactor);
 }
 
-#define DIVISION(name, T)                                                                                    \
-    StatusCode name(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, int32_t scaleFactor) {             \
-        return divide(pSrc1, pSrc2, pDst, len, scaleFactor);                                                 \
-    }
-DIVISION(veksDiv_8u_Sfs, uint8_t)
-DIVISION(veksDiv_16u_Sfs, uint16_t)
-DIVISION(veksDiv_16s_Sfs, int16_t)
-DIVISION(veksDiv_32s_Sfs, int32_t)
+EXPORT(veksDivC_8u_Sfs) = divideC;
+EXPORT(veksDivC_16s_Sfs) = divideC;
+EXPORT(veksDivC_16u_Sfs) = divideC_16u;
+EXPORT(veksDiv_8u_Sfs) = divide;
+EXPORT(veksDiv_16u_Sfs) = divide;
+EXPORT(veksDiv_16s_Sfs) = divide;
+EXPORT(veksDiv_32s_Sfs) = divide;
 
 } // namespace zelto::LEVEL

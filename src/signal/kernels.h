@@ -26,6 +26,7 @@ struct VecThresholdKernels : VecThresholdsOf<int16_t>,
                              ComplexThresholdsOf<double> {};
 
 struct SetKernels {
+    StatusCode (*set32fWrapper)(float val, float* pDst, int32_t len);
     StatusCode (*set64Kernel)(uint64_t val, uint64_t* pDst, int32_t len);
     StatusCode (*set128Kernel)(const uint64_t val[2], uint64_t* pDst, int32_t len); // pairs
 };

@@ -5,8 +5,12 @@ namespace zelto::LEVEL {
 
 // Bits don't know how wide their elements are, so every type is worked on as bytes.
 
-template <class T, class Op>
-static StatusCode combineC(const T* pSrc, T val, T* pDst, int32_t len, Op op) {
+constexpr auto bitAnd = [](auto a, auto b) { return a & b; };
+constexpr auto bitOr = [](auto a, auto b) { return a | b; };
+constexpr auto bitXor = [](auto a, auto b) { return a ^ b; };
+
+template <auto op, class T>
+static StatusCode combineC(const T* pSrc, T val, T* pDst, int32_t len) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
         return error;
     }
@@ -18,8 +22,8 @@ static StatusCode combineC(const T* pSrc, T val, T* pDst, int32_t len, Op op) {
     return vekStsNoErr;
 }
 
-template <class T, class Op>
-static StatusCode combine(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, Op op) {
+template <auto op, class T>
+static StatusCode combine(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len) {
     if (StatusCode error = nullError(pSrc1, pSrc2, pDst) ?: sizeError(len)) {
         return error;
     }
@@ -28,43 +32,39 @@ static StatusCode combine(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, 
     return vekStsNoErr;
 }
 
-#define WITH_CONSTANT(name, T, op)                                                                           \
-    StatusCode name(const T* pSrc, T val, T* pDst, int32_t len) {                                            \
-        return combineC(pSrc, val, pDst, len, [](auto a, auto b) { return a op b; });                        \
-    }
-WITH_CONSTANT(veksAndC_8u, uint8_t, &)
-WITH_CONSTANT(veksAndC_16u, uint16_t, &)
-WITH_CONSTANT(veksAndC_32u, uint32_t, &)
-WITH_CONSTANT(veksOrC_8u, uint8_t, |)
-WITH_CONSTANT(veksOrC_16u, uint16_t, |)
-WITH_CONSTANT(veksOrC_32u, uint32_t, |)
-WITH_CONSTANT(veksXorC_8u, uint8_t, ^)
-WITH_CONSTANT(veksXorC_16u, uint16_t, ^)
-WITH_CONSTANT(veksXorC_32u, uint32_t, ^)
+template <class T>
+static StatusCode complement(const T* pSrc, T* pDst, int32_t len) {
+    return combineC<bitXor>(pSrc, T(-1), pDst, len);
+}
 
-#define TWO_VECTORS(name, T, op)                                                                             \
-    StatusCode name(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len) {                                  \
-        return combine(pSrc1, pSrc2, pDst, len, [](auto a, auto b) { return a op b; });                      \
-    }
-TWO_VECTORS(veksAnd_8u, uint8_t, &)
-TWO_VECTORS(veksAnd_16u, uint16_t, &)
-TWO_VECTORS(veksAnd_32u, uint32_t, &)
-TWO_VECTORS(veksOr_8u, uint8_t, |)
-TWO_VECTORS(veksOr_16u, uint16_t, |)
-TWO_VECTORS(veksOr_32u, uint32_t, |)
-TWO_VECTORS(veksXor_8u, uint8_t, ^)
-TWO_VECTORS(veksXor_16u, uint16_t, ^)
-TWO_VECTORS(veksXor_32u, uint32_t, ^)
+template <class T>
+static StatusCode complementInPlace(T* pSrcDst, int32_t len) {
+    return complement(pSrcDst, pSrcDst, len);
+}
 
-#define COMPLEMENT(name, T, xorC)                                                                            \
-    StatusCode name(const T* pSrc, T* pDst, int32_t len) {                                                   \
-        return xorC(pSrc, T(-1), pDst, len);                                                                 \
-    }                                                                                                        \
-    StatusCode name##_I(T* pSrcDst, int32_t len) {                                                           \
-        return name(pSrcDst, pSrcDst, len);                                                                  \
-    }
-COMPLEMENT(veksNot_8u, uint8_t, veksXorC_8u)
-COMPLEMENT(veksNot_16u, uint16_t, veksXorC_16u)
-COMPLEMENT(veksNot_32u, uint32_t, veksXorC_32u)
+EXPORT(veksAndC_8u) = combineC<bitAnd>;
+EXPORT(veksAndC_16u) = combineC<bitAnd>;
+EXPORT(veksAndC_32u) = combineC<bitAnd>;
+EXPORT(veksOrC_8u) = combineC<bitOr>;
+EXPORT(veksOrC_16u) = combineC<bitOr>;
+EXPORT(veksOrC_32u) = combineC<bitOr>;
+EXPORT(veksXorC_8u) = combineC<bitXor>;
+EXPORT(veksXorC_16u) = combineC<bitXor>;
+EXPORT(veksXorC_32u) = combineC<bitXor>;
+EXPORT(veksAnd_8u) = combine<bitAnd>;
+EXPORT(veksAnd_16u) = combine<bitAnd>;
+EXPORT(veksAnd_32u) = combine<bitAnd>;
+EXPORT(veksOr_8u) = combine<bitOr>;
+EXPORT(veksOr_16u) = combine<bitOr>;
+EXPORT(veksOr_32u) = combine<bitOr>;
+EXPORT(veksXor_8u) = combine<bitXor>;
+EXPORT(veksXor_16u) = combine<bitXor>;
+EXPORT(veksXor_32u) = combine<bitXor>;
+EXPORT(veksNot_8u) = complement;
+EXPORT(veksNot_16u) = complement;
+EXPORT(veksNot_32u) = complement;
+EXPORT(veksNot_8u_I) = complementInPlace;
+EXPORT(veksNot_16u_I) = complementInPlace;
+EXPORT(veksNot_32u_I) = complementInPlace;
 
 } // namespace zelto::LEVEL

@@ -1,10 +1,12 @@
+// Sums, differences and products, exact until they are scaled by a power of two (scale.h) and saturated.
+#include "level/checks.h"
 #include "level/rounding.h"
-#include "signal/copy_set.h"
 #include "signal/scale.h"
 #include "simd/map.h"
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 namespace zelto::LEVEL {
 
@@ -143,7 +145,8 @@ static StatusCode withConstant(const T* pSrc, T val, T* pDst, int32_t len, int32
         return error;
     }
     if (scaleFactor > Operation::template bits<T>) {
-        return zeroFill(pDst, len);
+        memset(pDst, 0, sizeof(T) * len);
+        return vekStsNoErr;
     }
     using V = Vector<T>;
     const V values = broadcast<V>(val);
@@ -158,43 +161,35 @@ static StatusCode withVector(const T* pSrc1, const T* pSrc2, T* pDst, int32_t le
         return error;
     }
     if (scaleFactor > Operation::template bits<T>) {
-        return zeroFill(pDst, len);
+        memset(pDst, 0, sizeof(T) * len);
+        return vekStsNoErr;
     }
     calculate<Operation, T>(scaleFactor, [&](auto op) { map(op, pDst, len, pSrc1, pSrc2); });
     return vekStsNoErr;
 }
 
-#define WITH_CONSTANT(name, T, Operation)                                                                    \
-    StatusCode name(const T* pSrc, T val, T* pDst, int32_t len, int32_t scaleFactor) {                       \
-        return withConstant<Operation>(pSrc, val, pDst, len, scaleFactor);                                   \
-    }
-WITH_CONSTANT(veksAddC_8u_Sfs, uint8_t, Addition)
-WITH_CONSTANT(veksAddC_16u_Sfs, uint16_t, Addition)
-WITH_CONSTANT(veksAddC_16s_Sfs, int16_t, Addition)
-WITH_CONSTANT(veksAddC_32s_Sfs, int32_t, Addition)
-WITH_CONSTANT(veksSubC_8u_Sfs, uint8_t, Subtraction)
-WITH_CONSTANT(veksSubC_16u_Sfs, uint16_t, Subtraction)
-WITH_CONSTANT(veksSubC_16s_Sfs, int16_t, Subtraction)
-WITH_CONSTANT(veksSubC_32s_Sfs, int32_t, Subtraction)
-WITH_CONSTANT(veksMulC_8u_Sfs, uint8_t, Multiplication)
-WITH_CONSTANT(veksMulC_16u_Sfs, uint16_t, Multiplication)
-WITH_CONSTANT(veksMulC_16s_Sfs, int16_t, Multiplication)
-
-#define TWO_VECTORS(name, T, Operation)                                                                      \
-    StatusCode name(const T* pSrc1, const T* pSrc2, T* pDst, int32_t len, int32_t scaleFactor) {             \
-        return withVector<Operation>(pSrc1, pSrc2, pDst, len, scaleFactor);                                  \
-    }
-TWO_VECTORS(veksAdd_8u_Sfs, uint8_t, Addition)
-TWO_VECTORS(veksAdd_16u_Sfs, uint16_t, Addition)
-TWO_VECTORS(veksAdd_16s_Sfs, int16_t, Addition)
-TWO_VECTORS(veksAdd_32s_Sfs, int32_t, Addition)
-TWO_VECTORS(veksSub_8u_Sfs, uint8_t, Subtraction)
-TWO_VECTORS(veksSub_16u_Sfs, uint16_t, Subtraction)
-TWO_VECTORS(veksSub_16s_Sfs, int16_t, Subtraction)
-TWO_VECTORS(veksSub_32s_Sfs, int32_t, Subtraction)
-TWO_VECTORS(veksMul_8u_Sfs, uint8_t, Multiplication)
-TWO_VECTORS(veksMul_16u_Sfs, uint16_t, Multiplication)
-TWO_VECTORS(veksMul_16s_Sfs, int16_t, Multiplication)
+EXPORT(veksAddC_8u_Sfs) = withConstant<Addition>;
+EXPORT(veksAddC_16u_Sfs) = withConstant<Addition>;
+EXPORT(veksAddC_16s_Sfs) = withConstant<Addition>;
+EXPORT(veksAddC_32s_Sfs) = withConstant<Addition>;
+EXPORT(veksSubC_8u_Sfs) = withConstant<Subtraction>;
+EXPORT(veksSubC_16u_Sfs) = withConstant<Subtraction>;
+EXPORT(veksSubC_16s_Sfs) = withConstant<Subtraction>;
+EXPORT(veksSubC_32s_Sfs) = withConstant<Subtraction>;
+EXPORT(veksMulC_8u_Sfs) = withConstant<Multiplication>;
+EXPORT(veksMulC_16u_Sfs) = withConstant<Multiplication>;
+EXPORT(veksMulC_16s_Sfs) = withConstant<Multiplication>;
+EXPORT(veksAdd_8u_Sfs) = withVector<Addition>;
+EXPORT(veksAdd_16u_Sfs) = withVector<Addition>;
+EXPORT(veksAdd_16s_Sfs) = withVector<Addition>;
+EXPORT(veksAdd_32s_Sfs) = withVector<Addition>;
+EXPORT(veksSub_8u_Sfs) = withVector<Subtraction>;
+EXPORT(veksSub_16u_Sfs) = withVector<Subtraction>;
+EXPORT(veksSub_16s_Sfs) = withVector<Subtraction>;
+EXPORT(veksSub_32s_Sfs) = withVector<Subtraction>;
+EXPORT(veksMul_8u_Sfs) = withVector<Multiplication>;
+EXPORT(veksMul_16u_Sfs) = withVector<Multiplication>;
+EXPORT(veksMul_16s_Sfs) = withVector<Multiplication>;
 
 // ---- 32-bit products ----
 
@@ -245,8 +240,8 @@ template <class ForEach>
     });
 }
 
-StatusCode veksMulC_32s_Sfs(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len,
-                            int32_t scaleFactor) {
+static StatusCode multiplyC_32s(const int32_t* pSrc, int32_t val, int32_t* pDst, int32_t len,
+                                int32_t scaleFactor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
         return error;
     }
@@ -258,13 +253,16 @@ StatusCode veksMulC_32s_Sfs(const int32_t* pSrc, int32_t val, int32_t* pDst, int
 }
 
 // Only level mx gives the exact results here; the others always round products to doubles.
-StatusCode veksMul_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
-                           int32_t scaleFactor) {
+static StatusCode multiply_32s(const int32_t* pSrc1, const int32_t* pSrc2, int32_t* pDst, int32_t len,
+                               int32_t scaleFactor) {
     if (StatusCode error = nullError(pSrc1, pSrc2, pDst) ?: sizeError(len)) {
         return error;
     }
     multiply(scaleFactor, targetLevel > levelMx, [&](auto op) { map(op, pDst, len, pSrc1, pSrc2); });
     return vekStsNoErr;
 }
+
+EXPORT(veksMulC_32s_Sfs) = multiplyC_32s;
+EXPORT(veksMul_32s_Sfs) = multiply_32s;
 
 } // namespace zelto::LEVEL

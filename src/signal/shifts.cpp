@@ -19,16 +19,12 @@ static StatusCode shiftC(const T* pSrc, int32_t val, T* pDst, int32_t len) {
     return vekStsNoErr;
 }
 
-#define SHIFT(name, T, direction)                                                                            \
-    StatusCode name(const T* pSrc, int32_t val, T* pDst, int32_t len) {                                      \
-        return shiftC<direction>(pSrc, val, pDst, len);                                                      \
-    }
-SHIFT(veksLShiftC_8u, uint8_t, left)
-SHIFT(veksLShiftC_16u, uint16_t, left)
-SHIFT(veksLShiftC_32s, int32_t, left)
-SHIFT(veksRShiftC_8u, uint8_t, right)
-SHIFT(veksRShiftC_16u, uint16_t, right)
-SHIFT(veksRShiftC_32s, int32_t, right)
+EXPORT(veksLShiftC_8u) = shiftC<left>;
+EXPORT(veksLShiftC_16u) = shiftC<left>;
+EXPORT(veksLShiftC_32s) = shiftC<left>;
+EXPORT(veksRShiftC_8u) = shiftC<right>;
+EXPORT(veksRShiftC_16u) = shiftC<right>;
+EXPORT(veksRShiftC_32s) = shiftC<right>;
 
 const ShiftKernels* shiftKernels() {
     static constexpr ShiftKernels kernels = {shiftC<right, int16_t>};

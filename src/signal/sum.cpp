@@ -73,16 +73,17 @@ static double sumInPairs(const Element<float>* x, int64_t len) {
     return sum;
 }
 
-StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint) {
+static StatusCode sum(const float* pSrc, int32_t len, float* pSum, int32_t hint) {
     if (StatusCode error = nullError(pSrc, pSum) ?: sizeError(len)) {
         return error;
     }
     const Element<float>* x = elements(pSrc);
-    const double sum = targetLevel == levelMx ? sumInPairs(x, len)
-                       : hint == 1            ? sumInBlocks(x, len)
-                                              : sumInDoubles(x, len);
-    *elements(pSum) = float(sum);
+    const double total = targetLevel == levelMx ? sumInPairs(x, len)
+                         : hint == 1            ? sumInBlocks(x, len)
+                                                : sumInDoubles(x, len);
+    *elements(pSum) = float(total);
     return vekStsNoErr;
 }
+EXPORT(veksSum_32f) = sum;
 
 } // namespace zelto::LEVEL

@@ -7,7 +7,7 @@
 
 namespace zelto::LEVEL {
 
-StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp) {
+static StatusCode clampInPlace(float* pSrcDst, int32_t len, float level, int32_t relOp) {
     enum { less = 0, greater = 4 };
     if (StatusCode error = nullError(pSrcDst) ?: sizeError(len) ?:
                            errorIf(relOp != less && relOp != greater, vekStsBadArgErr)) {
@@ -28,6 +28,8 @@ StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t
     }
     return vekStsNoErr;
 }
+
+EXPORT(veksThreshold_32f_I) = clampInPlace;
 
 // ---- Functions that no export reaches ----
 

@@ -1,3 +1,4 @@
+// Copies between images that differ in their channels.
 #include "image/convert/kernels.h"
 #include "image/region.h"
 #include "simd/map.h"
@@ -12,21 +13,21 @@ static StatusCode copyC1C4(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    forEachRow(pSrc, srcStep, pixels<4>(pDst), dstStep, roiSize.width, roiSize.height,
-               [](const T* src, auto* dst, int64_t n) {
-                   constexpr int perWord = sizeof(uint64_t) / sizeof(T);
-                   int64_t i = 0;
-                   for (; i <= n - perWord; i += perWord) {
-                       const auto word = load<uint64_t>(src + i);
+    regionOf(pSrc, srcStep, pixels<4>(pDst), dstStep, roiSize)
+        .forEachRow([](const T* src, auto* dst, int64_t n) {
+            constexpr int perWord = sizeof(uint64_t) / sizeof(T);
+            int64_t i = 0;
+            for (; i <= n - perWord; i += perWord) {
+                const auto word = load<uint64_t>(src + i);
 #pragma GCC unroll 8
-                       for (int k = 0; k < perWord; ++k) {
-                           dst[i + k].channels[0] = T(word >> k * 8 * sizeof(T));
-                       }
-                   }
-                   for (; i < n; ++i) {
-                       dst[i].channels[0] = elements(src)[i];
-                   }
-               });
+                for (int k = 0; k < perWord; ++k) {
+                    dst[i + k].channels[0] = T(word >> k * 8 * sizeof(T));
+                }
+            }
+            for (; i < n; ++i) {
+                dst[i].channels[0] = elements(src)[i];
+            }
+        });
     return vekStsNoErr;
 }
 
@@ -35,24 +36,23 @@ static StatusCode copyC4C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    forEachRow(pixels<4>(pSrc), srcStep, pDst, dstStep, roiSize.width, roiSize.height,
-               [](auto* src, T* dst, int64_t n) {
-                   auto* to = elements(dst);
+    regionOf(pixels<4>(pSrc), srcStep, pDst, dstStep, roiSize).forEachRow([](auto* src, T* dst, int64_t n) {
+        auto* to = elements(dst);
 #pragma GCC ivdep
-                   for (int64_t i = 0; i < n; ++i) {
-                       to[i] = src[i].channels[0];
-                   }
-               });
+        for (int64_t i = 0; i < n; ++i) {
+            to[i] = src[i].channels[0];
+        }
+    });
     return vekStsNoErr;
 }
 
-IMAGE_EXPORT(vekiCopy_8u_C1C4R, uint8_t, uint8_t, copyC1C4)
-IMAGE_EXPORT(vekiCopy_16s_C1C4R, int16_t, int16_t, copyC1C4)
-IMAGE_EXPORT(vekiCopy_8u_C4C1R, uint8_t, uint8_t, copyC4C1)
-IMAGE_EXPORT(vekiCopy_16s_C4C1R, int16_t, int16_t, copyC4C1)
+EXPORT(vekiCopy_8u_C1C4R) = copyC1C4;
+EXPORT(vekiCopy_16s_C1C4R) = copyC1C4;
+EXPORT(vekiCopy_8u_C4C1R) = copyC4C1;
+EXPORT(vekiCopy_16s_C4C1R) = copyC4C1;
 
-StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                              RegionSize roiSize) {
+static StatusCode copyC3AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                            RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
@@ -63,41 +63,45 @@ StatusCode vekiCopy_8u_C3AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDs
                                load<uint32_t>(p + 8) >> 8};
         return keepAlpha(u8x16(colours), load<u8x16>(dst));
     };
-    forEachRow(pixels<3>(pSrc), srcStep, pixels<4>(pDst), dstStep, roiSize.width, roiSize.height,
-               [&](auto* src, auto* dst, int64_t n) { mapFrom<u8x16>(fourPixels, dst, n, src, dst); });
+    regionOf(pixels<3>(pSrc), srcStep, pixels<4>(pDst), dstStep, roiSize)
+        .forEachRow([&](auto* src, auto* dst, int64_t n) { mapFrom<u8x16>(fourPixels, dst, n, src, dst); });
     return vekStsNoErr;
 }
 
-StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                            RegionSize roiSize) {
+EXPORT(vekiCopy_8u_C3AC4R) = copyC3AC4;
+
+static StatusCode copyToEachOfC3(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                 RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    forEachRow(pSrc, srcStep, pixels<3>(pDst), dstStep, roiSize.width, roiSize.height,
-               [](const uint8_t* src, auto* dst, int64_t n) {
-                   int64_t i = 0;
-                   // Where bytes can't be shuffled, two neighbours a and b become the pairs aa, ab, bb and a
-                   // last one that the next pixel replaces.
-                   for (; targetLevel < levelU8 && i < n - 8; i += 8) {
-                       const u8x16 bytes = u8x16(u64x2{load<uint64_t>(src + i)});
-                       const u16x8 same = u16x8(interleave(bytes, bytes).low),
-                                   neighbours = interleave(u16x8(bytes), u16x8(bytes)).low;
-                       const auto pixels = interleave(same, neighbours);
-                       const u64x2 low = u64x2(pixels.low), high = u64x2(pixels.high);
-                       store(dst + i, low[0]);
-                       store(dst + i + 2, low[1]);
-                       store(dst + i + 4, high[0]);
-                       store(dst + i + 6, high[1]);
-                   }
+    regionOf(pSrc, srcStep, pixels<3>(pDst), dstStep, roiSize)
+        .forEachRow([](const uint8_t* src, auto* dst, int64_t n) {
+            int64_t i = 0;
+            // Where bytes can't be shuffled, two neighbours a and b become the pairs aa, ab, bb and a
+            // last one that the next pixel replaces.
+            for (; targetLevel < levelU8 && i < n - 8; i += 8) {
+                const u8x16 bytes = u8x16(u64x2{load<uint64_t>(src + i)});
+                const u16x8 same = u16x8(interleave(bytes, bytes).low),
+                            neighbours = interleave(u16x8(bytes), u16x8(bytes)).low;
+                const auto pixels = interleave(same, neighbours);
+                const u64x2 low = u64x2(pixels.low), high = u64x2(pixels.high);
+                store(dst + i, low[0]);
+                store(dst + i + 2, low[1]);
+                store(dst + i + 4, high[0]);
+                store(dst + i + 6, high[1]);
+            }
 #pragma GCC ivdep
-                   for (; i < n; ++i) {
-                       for (uint8_t& channel : dst[i].channels) {
-                           channel = src[i];
-                       }
-                   }
-               });
+            for (; i < n; ++i) {
+                for (uint8_t& channel : dst[i].channels) {
+                    channel = src[i];
+                }
+            }
+        });
     return vekStsNoErr;
 }
+
+EXPORT(vekiDup_8u_C1C3R) = copyToEachOfC3;
 
 // ---- Functions that no export reaches ----
 
@@ -132,12 +136,12 @@ static StatusCode copyColours(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    forEachRow(pixels<from>(pSrc), srcStep, pixels<to>(pDst), dstStep, roiSize.width, roiSize.height,
-               [](auto* src, auto* dst, int64_t n) {
-                   for (int64_t i = 0; i < n; ++i) {
-                       __builtin_memcpy(dst + i, src + i, 3 * sizeof(T));
-                   }
-               });
+    regionOf(pixels<from>(pSrc), srcStep, pixels<to>(pDst), dstStep, roiSize)
+        .forEachRow([](auto* src, auto* dst, int64_t n) {
+            for (int64_t i = 0; i < n; ++i) {
+                __builtin_memcpy(dst + i, src + i, 3 * sizeof(T));
+            }
+        });
     return vekStsNoErr;
 }
 

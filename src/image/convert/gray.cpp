@@ -4,12 +4,15 @@
 
 namespace zelto::LEVEL {
 
-// The gray of eight pixels, in the lower half of the vector. The weights are 4096ths; the quicker sum drops
-// what each product has below a 16th.
+// 0.299, 0.587 and 0.114 in 4096ths.
+constexpr uint16_t redWeight = 1225, greenWeight = 2404, blueWeight = 467;
+
+// The gray of eight pixels, in the lower half of the vector. The quicker sum drops what each product has
+// below a 16th.
 template <bool exact>
 [[gnu::always_inline]] static inline u8x16 grayOfEight(const uint8_t* pixels) {
-    const u16x8 redBlue = {1225, 467, 1225, 467, 1225, 467, 1225, 467},
-                green = {2404, 0, 2404, 0, 2404, 0, 2404, 0};
+    const u16x8 redBlue = u16x8(broadcast<u32x4>(blueWeight << 16 | redWeight)),
+                green = u16x8(broadcast<u32x4>(greenWeight));
     auto weighed = [&](u16x8 four) {
         if (exact) {
             return (mulAddPairs(i16x8(four & 0xFF), i16x8(redBlue)) +
@@ -26,8 +29,8 @@ template <bool exact>
     return pack<u8x16>(gray, gray);
 }
 
-StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                   RegionSize roiSize) {
+static StatusCode rgbToGray(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                            RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
@@ -45,6 +48,8 @@ StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t
     return vekStsNoErr;
 }
 
+EXPORT(vekiRGBToGray_8u_AC4C1R) = rgbToGray;
+
 // With weights of the caller's for red, green and blue, or none.
 template <Layout layout>
 static StatusCode rgbToGray(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
@@ -52,7 +57,7 @@ static StatusCode rgbToGray(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    uint32_t weights[] = {1225, 2404, 467};
+    uint32_t weights[] = {redWeight, greenWeight, blueWeight};
     for (int c = 0; c < 3 && pWeights; ++c) {
         weights[c] = uint32_t(int64_t(pWeights[c] * 4096.0 + 0.5));
         weights[c] &= targetLevel == levelMx ? ~0u : 0xFFFF;

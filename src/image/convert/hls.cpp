@@ -1,3 +1,5 @@
+// Red, green and blue to hue, lightness and saturation, and back. Every type is worked on in floats, a vector
+// of pixels at a time.
 #include "image/convert/kernels.h"
 #include "image/region.h"
 #include "simd/vector.h"
@@ -276,12 +278,12 @@ static StatusCode hlsToRgb(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
         });
 }
 
-IMAGE_EXPORT(vekiRGBToHLS_8u_AC4R, uint8_t, uint8_t, rgbToHls<AC4>)
-IMAGE_EXPORT(vekiRGBToHLS_16s_AC4R, int16_t, int16_t, rgbToHls<AC4>)
-IMAGE_EXPORT(vekiRGBToHLS_32f_AC4R, float, float, rgbToHls<AC4>)
-IMAGE_EXPORT(vekiHLSToRGB_8u_AC4R, uint8_t, uint8_t, hlsToRgb<AC4>)
-IMAGE_EXPORT(vekiHLSToRGB_16s_AC4R, int16_t, int16_t, hlsToRgb<AC4>)
-IMAGE_EXPORT(vekiHLSToRGB_32f_AC4R, float, float, hlsToRgb<AC4>)
+EXPORT(vekiRGBToHLS_8u_AC4R) = rgbToHls<AC4>;
+EXPORT(vekiRGBToHLS_16s_AC4R) = rgbToHls<AC4>;
+EXPORT(vekiRGBToHLS_32f_AC4R) = rgbToHls<AC4>;
+EXPORT(vekiHLSToRGB_8u_AC4R) = hlsToRgb<AC4>;
+EXPORT(vekiHLSToRGB_16s_AC4R) = hlsToRgb<AC4>;
+EXPORT(vekiHLSToRGB_32f_AC4R) = hlsToRgb<AC4>;
 
 template <class T>
 constexpr ColoursOf<T> coloursOf = {rgbToHls<C3, T>, hlsToRgb<C3, T>};

@@ -1,5 +1,4 @@
-#include "image/convert/rows.h"
-
+// Images from one type of elements to another.
 #include "image/convert/kernels.h"
 #include "image/region.h"
 #include "level/rounding.h"
@@ -24,20 +23,21 @@ template <class V, class S>
     }
 }
 
-template <int channels, class S, class D>
+template <Layout layout, class S, class D>
 static void convertRows(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
     constexpr bool wider = sizeof(D) > sizeof(S);
     using V = Vector<D, (wider ? widestVector : 16) / sizeof(D)>;
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(channels) * roiSize.width, roiSize.height,
-               [](const S* src, D* dst, int64_t n) { mapFrom<V>(converted<V, S>, dst, n, src); });
+    regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout).forEachRow([](const S* src, D* dst, int64_t n) {
+        mapFrom<V>(converted<V, S>, dst, n, src);
+    });
 }
 
-template <int channels, class S, class D>
+template <Layout layout, class S, class D>
 static StatusCode convert(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
         return error;
     }
-    convertRows<channels>(pSrc, srcStep, pDst, dstStep, roiSize);
+    convertRows<layout>(pSrc, srcStep, pDst, dstStep, roiSize);
     return vekStsNoErr;
 }
 
@@ -61,36 +61,39 @@ static StatusCode convertAC4(const S* pSrc, int32_t srcStep, float* pDst, int32_
         }
         return alpha ? load<f32x4>(dst) : loadWidened<f32x4>(src);
     };
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
-               [&](const S* src, float* dst, int64_t n) { mapFrom<f32x4>(pixel, dst, n, src, dst); });
+    regionOf(pSrc, srcStep, pDst, dstStep, roiSize, AC4).forEachRow([&](const S* src, float* dst, int64_t n) {
+        mapFrom<f32x4>(pixel, dst, n, src, dst);
+    });
     return vekStsNoErr;
 }
 
-IMAGE_EXPORT(vekiConvert_8u16s_C1R, uint8_t, int16_t, convert<1>)
-IMAGE_EXPORT(vekiConvert_8u16s_C4R, uint8_t, int16_t, convert<4>)
-IMAGE_EXPORT(vekiConvert_8u16u_C1R, uint8_t, uint16_t, convert<1>)
-IMAGE_EXPORT(vekiConvert_8u32s_C1R, uint8_t, int32_t, convert<1>)
-IMAGE_EXPORT(vekiConvert_8u32f_C1R, uint8_t, float, convert<1>)
-IMAGE_EXPORT(vekiConvert_8u32f_C4R, uint8_t, float, convert<4>)
-IMAGE_EXPORT(vekiConvert_8u32f_AC4R, uint8_t, float, convertAC4)
-IMAGE_EXPORT(vekiConvert_16s8u_C1R, int16_t, uint8_t, convert<1>)
-IMAGE_EXPORT(vekiConvert_16s8u_C4R, int16_t, uint8_t, convert<4>)
-IMAGE_EXPORT(vekiConvert_16s32f_C1R, int16_t, float, convert<1>)
-IMAGE_EXPORT(vekiConvert_16s32f_C4R, int16_t, float, convert<4>)
-IMAGE_EXPORT(vekiConvert_16s32f_AC4R, int16_t, float, convertAC4)
-IMAGE_EXPORT(vekiConvert_16u8u_C1R, uint16_t, uint8_t, convert<1>)
-IMAGE_EXPORT(vekiConvert_16u32f_C1R, uint16_t, float, convert<1>)
-IMAGE_EXPORT(vekiConvert_32s8u_C1R, int32_t, uint8_t, convert<1>)
+EXPORT(vekiConvert_8u16s_C1R) = convert<C1>;
+EXPORT(vekiConvert_8u16s_C4R) = convert<C4>;
+EXPORT(vekiConvert_8u16u_C1R) = convert<C1>;
+EXPORT(vekiConvert_8u32s_C1R) = convert<C1>;
+EXPORT(vekiConvert_8u32f_C1R) = convert<C1>;
+EXPORT(vekiConvert_8u32f_C4R) = convert<C4>;
+EXPORT(vekiConvert_8u32f_AC4R) = convertAC4;
+EXPORT(vekiConvert_16s8u_C1R) = convert<C1>;
+EXPORT(vekiConvert_16s8u_C4R) = convert<C4>;
+EXPORT(vekiConvert_16s32f_C1R) = convert<C1>;
+EXPORT(vekiConvert_16s32f_C4R) = convert<C4>;
+EXPORT(vekiConvert_16s32f_AC4R) = convertAC4;
+EXPORT(vekiConvert_16u8u_C1R) = convert<C1>;
+EXPORT(vekiConvert_16u32f_C1R) = convert<C1>;
+EXPORT(vekiConvert_32s8u_C1R) = convert<C1>;
 
 // Alone among the conversions it takes any step.
-StatusCode vekiConvert_16u32s_C1R(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
-                                  RegionSize roiSize) {
+static StatusCode convertWithAnyStep(const uint16_t* pSrc, int32_t srcStep, int32_t* pDst, int32_t dstStep,
+                                     RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    convertRows<1>(pSrc, srcStep, pDst, dstStep, roiSize);
+    convertRows<C1>(pSrc, srcStep, pDst, dstStep, roiSize);
     return vekStsNoErr;
 }
+
+EXPORT(vekiConvert_16u32s_C1R) = convertWithAnyStep;
 
 // ---- From floats ------------------------------------------------------------------------------------------
 
@@ -145,30 +148,16 @@ static StatusCode convert(const float* pSrc, int32_t srcStep, D* pDst, int32_t d
     }
     const bool halfAway = roundMode != roundTowardZero && roundMode != roundNearestEven;
     withRounding(roundMode, [&] {
-        forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
-                   halfAway ? roundRow<layout, true, D> : roundRow<layout, false, D>);
+        regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout)
+            .forEachRow(halfAway ? roundRow<layout, true, D> : roundRow<layout, false, D>);
     });
     return vekStsNoErr;
 }
 
-void convertRow_32f16s_AC4(const float* src, int16_t* dst, int64_t count) {
-    roundRow<AC4, false>(src, dst, count);
-}
-
-void convertSfsEntry_32f16u(const float* src, uint16_t* dst, int64_t len) {
-    withRounding(roundNearestEven,
-                 [&] { mapFrom<u16x8>(roundedVector<uint16_t, false, true>, dst, len, src); });
-}
-
-#define FROM_FLOATS(name, D, layout)                                                                         \
-    StatusCode name(const float* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,        \
-                    RoundingMode roundMode) {                                                                \
-        return convert<layout>(pSrc, srcStep, pDst, dstStep, roiSize, roundMode);                            \
-    }
-FROM_FLOATS(vekiConvert_32f8u_C1R, uint8_t, C1)
-FROM_FLOATS(vekiConvert_32f8u_C4R, uint8_t, C4)
-FROM_FLOATS(vekiConvert_32f16s_C4R, int16_t, C4)
-FROM_FLOATS(vekiConvert_32f16u_C1R, uint16_t, C1)
+EXPORT(vekiConvert_32f8u_C1R) = convert<C1>;
+EXPORT(vekiConvert_32f8u_C4R) = convert<C4>;
+EXPORT(vekiConvert_32f16s_C4R) = convert<C4>;
+EXPORT(vekiConvert_32f16u_C1R) = convert<C1>;
 
 // ---- Functions that no export reaches ---------------------------------------------------------------------
 
@@ -177,20 +166,19 @@ static StatusCode convertEach(const S* pSrc, int32_t srcStep, D* pDst, int32_t d
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
         return error;
     }
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
-               [](const S* src, D* dst, int64_t n) {
-                   for (int64_t i = 0; i < n; ++i) {
-                       if (layout.keepsAlpha && i % 4 == 3) {
-                           continue;
-                       }
-                       S x = elements(src)[i];
-                       if constexpr (sizeof(D) < sizeof(S)) {
-                           using Limits = std::numeric_limits<D>;
-                           x = max(S(Limits::min()), min(x, S(Limits::max())));
-                       }
-                       elements(dst)[i] = D(x);
-                   }
-               });
+    regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout).forEachRow([](const S* src, D* dst, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) {
+            if (layout.keepsAlpha && i % 4 == 3) {
+                continue;
+            }
+            S x = elements(src)[i];
+            if constexpr (sizeof(D) < sizeof(S)) {
+                using Limits = std::numeric_limits<D>;
+                x = max(S(Limits::min()), min(x, S(Limits::max())));
+            }
+            elements(dst)[i] = D(x);
+        }
+    });
     return vekStsNoErr;
 }
 

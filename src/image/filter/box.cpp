@@ -1,3 +1,8 @@
+// Means under a rectangular mask, from sums that move with it: their cost hardly grows with the mask.
+//     sumColumns         integers whose sums fit 16 or 32 bits, in vectors
+//     boxFilterDriver    all others, sum by sum: bytes under more than 8100 pixels, words under more than
+//                        32768, floats of several channels
+//     boxMeans<float>    floats of one channel, in vectors of four rows
 #include "core/memory.h"
 #include "image/filter/kernels.h"
 #include "image/filter/width_limits.h"
@@ -256,13 +261,14 @@ static StatusCode boxFilterDriver(const Region<T>& region, RegionSize mask, Firs
 
 // ---- Means by type ---------------------------------------------------------------------------------------
 
+// The reciprocal of an area, rounded up in 12 bits: mean = sum * multiplier >> shift.
 struct FixedReciprocal {
     uint32_t multiplier; // 2049 to 4096
     int shift;
 };
 
 static FixedReciprocal boxFixedReciprocal(float reciprocal) {
-    uint32_t bits = uint32_t(double(reciprocal) * 4294967295.0);
+    uint32_t bits = uint32_t(double(reciprocal) * UINT32_MAX); // not by 2^32, for which 1 would be too large
     int shift = 12;
     for (; bits >> 31 == 0; ++shift) {
         bits *= 2;
@@ -404,24 +410,18 @@ static StatusCode filterBox(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
     }
     srcStep = wholeElements<T>(srcStep);
     dstStep = wholeElements<T>(dstStep);
-    const int64_t width = int64_t(roiSize.width) * layout.channels;
-    const Region<T> region = {
-        windowStart<layout>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, width, roiSize.height};
+    const Region<T> region =
+        regionOf(windowStart<layout>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, roiSize, layout);
     const int64_t area = int64_t(maskSize.width) * maskSize.height;
     return boxMeans<layout>(region, maskSize, area, 1.0f / float(area));
 }
 
-#define BOX(name, layout, T)                                                                                 \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    RegionSize maskSize, RegionPoint anchor) {                                               \
-        return filterBox<layout>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                   \
-    }
-BOX(vekiFilterBox_8u_C1R, C1, uint8_t)
-BOX(vekiFilterBox_8u_AC4R, AC4, uint8_t)
-BOX(vekiFilterBox_16u_C1R, C1, uint16_t)
-BOX(vekiFilterBox_16s_C1R, C1, int16_t)
-BOX(vekiFilterBox_16s_AC4R, AC4, int16_t)
-BOX(vekiFilterBox_32f_C1R, C1, float)
+EXPORT(vekiFilterBox_8u_C1R) = filterBox<C1>;
+EXPORT(vekiFilterBox_8u_AC4R) = filterBox<AC4>;
+EXPORT(vekiFilterBox_16u_C1R) = filterBox<C1>;
+EXPORT(vekiFilterBox_16s_C1R) = filterBox<C1>;
+EXPORT(vekiFilterBox_16s_AC4R) = filterBox<AC4>;
+EXPORT(vekiFilterBox_32f_C1R) = filterBox<C1>;
 
 template <class T>
 constexpr BoxesOf<T> boxesOf = {{filterBox<C1, T>, filterBox<C3, T>, filterBox<C4, T>, filterBox<AC4, T>}};

@@ -1,5 +1,6 @@
 #include "image/filter/median_kernels.h"
 #include "image/region.h"
+#include "level/constants.h"
 #include "simd/map.h"
 
 #include <utility>
@@ -24,7 +25,7 @@ public:
                 addUp(y - reach);
             }
             if (y >= 2 * reach) {
-                choose(strip.fromRow(y - 2 * reach), y - 2 * reach, count);
+                choose(strip.rows(y - 2 * reach), y - 2 * reach, count);
             }
         }
     }
@@ -155,29 +156,19 @@ static StatusCode filterMedianColor(const T* pSrc, int32_t srcStep, T* pDst, int
                                                 ?: errorIf(mask != 33 && mask != 55, vekStsMaskSizeErr)) {
         return error;
     }
-    auto run = [&]<int side>(std::integral_constant<int, side>) {
-        const T* first = windowStart<layout>(pSrc, srcStep, {side / 2, side / 2});
-        const Region<T> region = {
-            first, srcStep, pDst, dstStep, int64_t(roiSize.width) * layout.channels, roiSize.height};
+    withConstant<33, 55>(mask, [&](auto whichMask) {
+        constexpr int side = whichMask / 11;
+        const Region<T> region = regionOf(windowStart<layout>(pSrc, srcStep, {side / 2, side / 2}), srcStep,
+                                          pDst, dstStep, roiSize, layout);
         ColourMedians<side, layout, T> medians = {}; // what lies beside a strip's pixels counts as black
         region.inStrips(medians.width * layout.channels,
                         [&](const Region<T>& strip) { medians.find(strip); });
-    };
-    if (mask == 33) {
-        run(std::integral_constant<int, 3>());
-    } else {
-        run(std::integral_constant<int, 5>());
-    }
+    });
     return vekStsNoErr;
 }
 
-#define COLOUR_MEDIAN(name, T)                                                                               \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    int32_t mask) {                                                                          \
-        return filterMedianColor<AC4>(pSrc, srcStep, pDst, dstStep, roiSize, mask);                          \
-    }
-COLOUR_MEDIAN(vekiFilterMedianColor_8u_AC4R, uint8_t)
-COLOUR_MEDIAN(vekiFilterMedianColor_16s_AC4R, int16_t)
+EXPORT(vekiFilterMedianColor_8u_AC4R) = filterMedianColor<AC4>;
+EXPORT(vekiFilterMedianColor_16s_AC4R) = filterMedianColor<AC4>;
 
 const ColourMedianKernels* colourMedianKernels() {
     static constexpr ColourMedianKernels kernels = {filterMedianColor<C3, uint8_t>,

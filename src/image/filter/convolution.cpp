@@ -25,8 +25,7 @@ static bool sumInGroups(const Region<T>& region, RegionSize kernel, const float*
     const Region<T> others = region.columns(0, region.width - last);
     return (paired == 0 ||
             sumWindows<layout, firstThreeTogether>(others.rows(0, paired), kernel, taps, result)) &&
-           (paired == region.height ||
-            sumWindows<layout>(others.rows(paired, region.height - paired), kernel, taps, result));
+           (paired == region.height || sumWindows<layout>(others.rows(paired), kernel, taps, result));
 }
 
 // In blocks of 16 pixels, which begin where a row's windows meet an aligned address. The halves of a block
@@ -108,12 +107,8 @@ struct Convolution {
     // The kernel is mirrored: its last tap meets the first pixel of a window.
     Region<T> region() const {
         const int64_t step = wholeElements<T>(srcStep), left = int64_t(anchor.x) - kernel.width + 1;
-        return {rowAt(src, step, int64_t(anchor.y) - kernel.height + 1) + left * layout.channels,
-                step,
-                dst,
-                wholeElements<T>(dstStep),
-                int64_t(size.width) * layout.channels,
-                size.height};
+        const T* first = rowAt(src, step, int64_t(anchor.y) - kernel.height + 1) + left * layout.channels;
+        return regionOf(first, step, dst, wholeElements<T>(dstStep), size, layout);
     }
     int64_t taps() const { return int64_t(kernel.width) * kernel.height; }
 };
@@ -197,7 +192,10 @@ private:
 };
 
 template <Layout layout, class T>
-static StatusCode convolveInt(const Convolution<layout, T>& c, const int32_t* pKernel, int32_t divisor) {
+static StatusCode convolveInt(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                              const int32_t* pKernel, RegionSize kernelSize, RegionPoint anchor,
+                              int32_t divisor) {
+    const Convolution<layout, T> c = {pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor};
     if (StatusCode error = nullError(c.src, c.dst, pKernel) ?: sizeError(c.size) ?: sizeError(c.kernel)
                            ?: errorIf(divisor == 0, vekStsDivisorErr) ?: c.stepError()) {
         return error;
@@ -267,7 +265,10 @@ private:
 };
 
 template <Layout layout, class T>
-static StatusCode convolveScaled(const Convolution<layout, T>& c, const int32_t* pKernel, int32_t divisor) {
+static StatusCode convolveScaled(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                                 const int32_t* pKernel, RegionSize kernelSize, RegionPoint anchor,
+                                 int32_t divisor) {
+    const Convolution<layout, T> c = {pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor};
     if (StatusCode error = nullError(pKernel) ?: sizeError(c.kernel) ?: errorIf(divisor == 0, vekStsDivisorErr)) {
         return error;
     }
@@ -326,23 +327,12 @@ static StatusCode convolveFloat(const float* pSrc, int32_t srcStep, float* pDst,
     return vekStsNoErr;
 }
 
-#define FILTER(name, T, layout, convolve)                                                                    \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    const int32_t* pKernel, RegionSize kernelSize, RegionPoint anchor, int32_t divisor) {    \
-        return convolve<layout, T>({pSrc, srcStep, pDst, dstStep, roiSize, kernelSize, anchor}, pKernel,     \
-                                   divisor);                                                                 \
-    }
-FILTER(vekiFilter_8u_C1R, uint8_t, C1, convolveInt)
-FILTER(vekiFilter_8u_AC4R, uint8_t, AC4, convolveInt)
-FILTER(vekiFilter_16s_C1R, int16_t, C1, convolveInt)
-FILTER(vekiFilter_16s_AC4R, int16_t, AC4, convolveScaled)
-FILTER(vekiFilter_16u_C1R, uint16_t, C1, convolveScaled)
-
-StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                              RegionSize roiSize, const float* pKernel, RegionSize kernelSize,
-                              RegionPoint anchor) {
-    return convolveFloat<C1>(pSrc, srcStep, pDst, dstStep, roiSize, pKernel, kernelSize, anchor);
-}
+EXPORT(vekiFilter_8u_C1R) = convolveInt<C1>;
+EXPORT(vekiFilter_8u_AC4R) = convolveInt<AC4>;
+EXPORT(vekiFilter_16s_C1R) = convolveInt<C1>;
+EXPORT(vekiFilter_16s_AC4R) = convolveScaled<AC4>;
+EXPORT(vekiFilter_16u_C1R) = convolveScaled<C1>;
+EXPORT(vekiFilter_32f_C1R) = convolveFloat<C1>;
 
 const ConvolutionKernels* convolutionKernels() {
     static constexpr ConvolutionKernels kernels = {

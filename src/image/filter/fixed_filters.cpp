@@ -93,12 +93,12 @@ template <int divisor>
     return u32x4(even >> 32 | (odd >> 32 << 32)) - 32768;
 }
 
-// (a + b + c) / 571 to the nearest. The sum may pass 16 bits.
+// (a + b + c) / 571 to the nearest. The sum may pass 16 bits, so a quarter of it is multiplied by 2^18 / 571.
 [[gnu::always_inline]] static inline u16x8 part571(u16x8 a, u16x8 b, u16x8 c) {
     const u16x8 quarter = average(average(b, c), a >> 1);
-    const u16x8 quotient = mulHigh(quarter, inRegister<u16x8>(459)); // right, or one less
+    const u16x8 quotient = mulHigh(quarter, inRegister<u16x8>((1 << 18) / 571)); // right, or one less
     const i16x8 rest = i16x8(a + b + c - quotient * inRegister<u16x8>(571));
-    return quotient - u16x8(rest > inRegister<i16x8>(285));
+    return quotient - u16x8(rest > inRegister<i16x8>(571 / 2));
 }
 
 [[gnu::always_inline]] static inline u32x4 part571(u32x4 a, u32x4 b, u32x4 c) {
@@ -309,21 +309,13 @@ private:
     alignas(64) LaneOf<Lanes> sums[rowCount][Mask::sums][rowLength];
 };
 
-// The processor foresees badly what lies in its slower caches. There may be no such row.
-template <class T>
-[[gnu::always_inline]] static inline void prefetch(const T* row, int64_t n) {
-    for (int64_t i = 0; i < n; i += 64 / sizeof(T)) {
-        __builtin_prefetch(row + i);
-    }
-}
-
 template <class Mask, Layout layout, class S, class D, int rowsAtOnce = Mask::sums == 1 ? 4 : 1>
 static StatusCode filter(const Region<S, D>& region) {
     const bool isLarge = region.width * region.height * sizeof(D) > 1 << 22;
     ColumnSums<Mask, layout, S, D, rowsAtOnce> sums;
     int64_t y = 0;
     for (; y <= region.height - rowsAtOnce; y += rowsAtOnce) {
-        region.fromRow(y).inStrips(sums.stripWidth, [&](const Region<S, D>& strip) {
+        region.rows(y).inStrips(sums.stripWidth, [&](const Region<S, D>& strip) {
             sums.add(strip);
             for (int row = 0; row < rowsAtOnce; ++row) {
                 if (isLarge) { // what the next rows need is on its way while this one is worked on
@@ -334,7 +326,7 @@ static StatusCode filter(const Region<S, D>& region) {
             }
         });
     }
-    return y < region.height ? filter<Mask, layout, S, D, 1>(region.fromRow(y)) : vekStsNoErr;
+    return y < region.height ? filter<Mask, layout, S, D, 1>(region.rows(y)) : vekStsNoErr;
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------
@@ -351,53 +343,47 @@ static StatusCode fixedFilter(const S* pSrc, int32_t srcStep, D* pDst, int32_t d
     return filterWith<Mask, layout, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side);
 }
 
-#define WITH_MASK(name, layout, T, Mask3x3, Mask5x5, limit5x5)                                               \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    int32_t mask) {                                                                          \
-        constexpr WidthLimit limit3x3 = limit5x5 == noLimit ? noLimit : sumsOfOneRow;                        \
-        auto run = mask == 55 ? filterWith<Mask5x5, layout, limit5x5, T, T>                                  \
-                              : filterWith<Mask3x3, layout, limit3x3, T, T>;                                 \
-        return run(pSrc, srcStep, pDst, dstStep, roiSize, mask);                                             \
-    }
-WITH_MASK(vekiFilterGauss_8u_C1R, C1, uint8_t, Gauss3x3, Gauss5x5,
-          (targetLevel < levelY8 ? sumsOfRing : noLimit))
-WITH_MASK(vekiFilterGauss_8u_AC4R, AC4, uint8_t, Gauss3x3, Gauss5x5, sumsOfRing)
-WITH_MASK(vekiFilterGauss_16s_C1R, C1, int16_t, Gauss3x3, Gauss5x5, sumsOfRing)
-WITH_MASK(vekiFilterGauss_16s_AC4R, AC4, int16_t, Gauss3x3, Gauss5x5, sumsOfRing)
-WITH_MASK(vekiFilterGauss_16u_C1R, C1, uint16_t, Gauss3x3, Gauss5x5, noLimit)
-WITH_MASK(vekiFilterHipass_8u_C1R, C1, uint8_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
-WITH_MASK(vekiFilterHipass_8u_AC4R, AC4, uint8_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
-WITH_MASK(vekiFilterHipass_16s_C1R, C1, int16_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
-WITH_MASK(vekiFilterHipass_16s_AC4R, AC4, int16_t, Hipass<3>, Hipass<5>, sumsOfOneRow)
-WITH_MASK(vekiFilterLaplace_8u_C1R, C1, uint8_t, Hipass<3>, Laplace5x5, sumsOfRing)
-WITH_MASK(vekiFilterLaplace_8u_AC4R, AC4, uint8_t, Hipass<3>, Laplace5x5, sumsOfRing)
-WITH_MASK(vekiFilterLaplace_16s_C1R, C1, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
-WITH_MASK(vekiFilterLaplace_16s_AC4R, AC4, int16_t, Hipass<3>, Laplace5x5, sumsOfRing)
+// Two filters, of which `mask` picks one.
+template <class Mask3x3, class Mask5x5, Layout layout, WidthLimit limit5x5, class T>
+static StatusCode eitherFilter(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                               int32_t mask) {
+    constexpr WidthLimit limit3x3 = limit5x5 == noLimit ? noLimit : sumsOfOneRow;
+    auto filter = mask == 55 ? filterWith<Mask5x5, layout, limit5x5, T, T>
+                             : filterWith<Mask3x3, layout, limit3x3, T, T>;
+    return filter(pSrc, srcStep, pDst, dstStep, roiSize, mask);
+}
 
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_C1R, uint8_t, uint8_t,
-             fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_8u_AC4R, uint8_t, uint8_t,
-             fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_C1R, int16_t, int16_t,
-             fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittHoriz_16s_AC4R, int16_t, int16_t,
-             fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_C1R, uint8_t, uint8_t, fixedFilter<VerticalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_8u_AC4R, uint8_t, uint8_t, fixedFilter<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_C1R, int16_t, int16_t, fixedFilter<VerticalEdges<1>, C1>)
-IMAGE_EXPORT(vekiFilterPrewittVert_16s_AC4R, int16_t, int16_t, fixedFilter<VerticalEdges<1>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_C1R, uint8_t, uint8_t,
-             fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_8u_AC4R, uint8_t, uint8_t,
-             fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_C1R, int16_t, int16_t,
-             fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelHoriz_16s_AC4R, int16_t, int16_t,
-             fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_C1R, uint8_t, uint8_t, fixedFilter<VerticalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelVert_8u_AC4R, uint8_t, uint8_t, fixedFilter<VerticalEdges<2>, AC4>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_C1R, int16_t, int16_t, fixedFilter<VerticalEdges<2>, C1>)
-IMAGE_EXPORT(vekiFilterSobelVert_16s_AC4R, int16_t, int16_t, fixedFilter<VerticalEdges<2>, AC4>)
+EXPORT(vekiFilterGauss_8u_C1R) =
+    eitherFilter<Gauss3x3, Gauss5x5, C1, (targetLevel < levelY8 ? sumsOfRing : noLimit)>;
+EXPORT(vekiFilterGauss_8u_AC4R) = eitherFilter<Gauss3x3, Gauss5x5, AC4, sumsOfRing>;
+EXPORT(vekiFilterGauss_16s_C1R) = eitherFilter<Gauss3x3, Gauss5x5, C1, sumsOfRing>;
+EXPORT(vekiFilterGauss_16s_AC4R) = eitherFilter<Gauss3x3, Gauss5x5, AC4, sumsOfRing>;
+EXPORT(vekiFilterGauss_16u_C1R) = eitherFilter<Gauss3x3, Gauss5x5, C1, noLimit>;
+EXPORT(vekiFilterHipass_8u_C1R) = eitherFilter<Hipass<3>, Hipass<5>, C1, sumsOfOneRow>;
+EXPORT(vekiFilterHipass_8u_AC4R) = eitherFilter<Hipass<3>, Hipass<5>, AC4, sumsOfOneRow>;
+EXPORT(vekiFilterHipass_16s_C1R) = eitherFilter<Hipass<3>, Hipass<5>, C1, sumsOfOneRow>;
+EXPORT(vekiFilterHipass_16s_AC4R) = eitherFilter<Hipass<3>, Hipass<5>, AC4, sumsOfOneRow>;
+EXPORT(vekiFilterLaplace_8u_C1R) = eitherFilter<Hipass<3>, Laplace5x5, C1, sumsOfRing>;
+EXPORT(vekiFilterLaplace_8u_AC4R) = eitherFilter<Hipass<3>, Laplace5x5, AC4, sumsOfRing>;
+EXPORT(vekiFilterLaplace_16s_C1R) = eitherFilter<Hipass<3>, Laplace5x5, C1, sumsOfRing>;
+EXPORT(vekiFilterLaplace_16s_AC4R) = eitherFilter<Hipass<3>, Laplace5x5, AC4, sumsOfRing>;
+
+EXPORT(vekiFilterPrewittHoriz_8u_C1R) = fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>;
+EXPORT(vekiFilterPrewittHoriz_8u_AC4R) = fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>;
+EXPORT(vekiFilterPrewittHoriz_16s_C1R) = fixedFilter<HorizontalEdges<1>, C1, sumsOfTwoRows>;
+EXPORT(vekiFilterPrewittHoriz_16s_AC4R) = fixedFilter<HorizontalEdges<1>, AC4, sumsOfTwoRows>;
+EXPORT(vekiFilterPrewittVert_8u_C1R) = fixedFilter<VerticalEdges<1>, C1>;
+EXPORT(vekiFilterPrewittVert_8u_AC4R) = fixedFilter<VerticalEdges<1>, AC4>;
+EXPORT(vekiFilterPrewittVert_16s_C1R) = fixedFilter<VerticalEdges<1>, C1>;
+EXPORT(vekiFilterPrewittVert_16s_AC4R) = fixedFilter<VerticalEdges<1>, AC4>;
+EXPORT(vekiFilterSobelHoriz_8u_C1R) = fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>;
+EXPORT(vekiFilterSobelHoriz_8u_AC4R) = fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>;
+EXPORT(vekiFilterSobelHoriz_16s_C1R) = fixedFilter<HorizontalEdges<2>, C1, sumsOfTwoRows>;
+EXPORT(vekiFilterSobelHoriz_16s_AC4R) = fixedFilter<HorizontalEdges<2>, AC4, sumsOfTwoRows>;
+EXPORT(vekiFilterSobelVert_8u_C1R) = fixedFilter<VerticalEdges<2>, C1>;
+EXPORT(vekiFilterSobelVert_8u_AC4R) = fixedFilter<VerticalEdges<2>, AC4>;
+EXPORT(vekiFilterSobelVert_16s_C1R) = fixedFilter<VerticalEdges<2>, C1>;
+EXPORT(vekiFilterSobelVert_16s_AC4R) = fixedFilter<VerticalEdges<2>, AC4>;
 
 // ---- What no export reaches -------------------------------------------------------------------------------
 
@@ -447,13 +433,16 @@ constexpr DerivativesOf<S, int16_t> derivativesOf = {
     .secondVert3x3 = to16s<Separable<smooth121, second3>, S>,
 };
 template <class S>
-constexpr WideDerivativesOf<S> wideDerivativesOf = {
+constexpr WideDifferencesOf<S> wideDifferencesOf = {
     .laplace3x3 = to16s<Hipass<3>, S>,
     .laplace5x5 = to16s<Laplace5x5, S>,
     .prewittVert = to16s<Separable<smooth111, firstLessLast>, S>,
     .sobelHoriz = to16s<Separable<lastLessFirst, smooth121>, S>,
     .sobelVert = to16s<Separable<smooth121, firstLessLast>, S>,
     .cross3x3 = to16s<Separable<lastLessFirst, firstLessLast>, S>,
+};
+template <class S>
+constexpr WideDerivativesOf<S, int16_t> wideDerivativesOf = {
     .firstHoriz5x5 = to16s<Separable<negativeFirst5, smooth5>, S>,
     .firstVert5x5 = to16s<Separable<smooth5, first5>, S>,
     .secondHoriz5x5 = to16s<Separable<second5, smooth5>, S>,
@@ -463,9 +452,10 @@ constexpr WideDerivativesOf<S> wideDerivativesOf = {
 
 const FixedFilterKernels* fixedFilterKernels() {
     static constexpr FixedFilterKernels kernels = {
-        meansOf<uint8_t>,       meansOf<int16_t>,           meansOf<uint16_t>,
-        differencesOf<uint8_t>, differencesOf<int16_t>,     derivativesOf<uint8_t>,
-        derivativesOf<int8_t>,  wideDerivativesOf<uint8_t>, wideDerivativesOf<int8_t>};
+        meansOf<uint8_t>,           meansOf<int16_t>,           meansOf<uint16_t>,
+        differencesOf<uint8_t>,     differencesOf<int16_t>,     derivativesOf<uint8_t>,
+        derivativesOf<int8_t>,      wideDerivativesOf<uint8_t>, wideDerivativesOf<int8_t>,
+        wideDifferencesOf<uint8_t>, wideDifferencesOf<int8_t>};
     return &kernels;
 }
 

@@ -19,8 +19,7 @@ template <Layout layout, int side, WidthLimit limit, class S, class D, class Fil
         srcStep = wholeElements<S>(srcStep);
         dstStep = wholeElements<D>(dstStep);
     }
-    const int64_t width = int64_t(layout.channels) * roiSize.width;
-    return filter(Region<S, D>{pSrc, srcStep, pDst, dstStep, width, roiSize.height});
+    return filter(regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout));
 }
 
 } // namespace zelto::LEVEL

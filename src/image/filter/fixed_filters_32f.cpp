@@ -43,88 +43,58 @@ template <Layout layout>
 // Each filter makes one number of three neighbours in a row or column, and its result of three such numbers
 // and the pixel in their middle.
 
-struct Sum111 {
-    template <Layout layout>
-    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float = 0) {
-        if (layout.channels == 4 && place != secondFour) {
-            return place == firstFour ? a + (b + c) : (a + c) + b;
-        }
-        return (a + b) + c;
+constexpr auto sum111 = [](Layout layout, Place place, float a, float b, float c, float = 0) {
+    if (layout.channels == 4 && place != secondFour) {
+        return place == firstFour ? a + (b + c) : (a + c) + b;
     }
+    return (a + b) + c;
 };
 
-struct Sum121 {
-    template <Layout layout>
-    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float = 0) {
-        if (rowsFirst) {
-            return place == single ? ((a + c) + b) + b : ((a + b) + b) + c;
-        }
-        if (layout.channels == 4) {
-            return (a + b) + (b + c);
-        }
-        return place == single ? (a + c) + 2 * b : (a + 2 * b) + c;
+constexpr auto sum121 = [](Layout layout, Place place, float a, float b, float c, float = 0) {
+    if (rowsFirst) {
+        return place == single ? ((a + c) + b) + b : ((a + b) + b) + c;
     }
+    if (layout.channels == 4) {
+        return (a + b) + (b + c);
+    }
+    return place == single ? (a + c) + 2 * b : (a + 2 * b) + c;
 };
 
-struct Sum3_10_3 {
-    template <Layout>
-    [[gnu::always_inline]] static float of(Place, float a, float b, float c, float = 0) {
-        return 3 * (a + c) + 10 * b;
-    }
+constexpr auto sum3_10_3 = [](Layout, Place, float a, float b, float c, float = 0) {
+    return 3 * (a + c) + 10 * b;
+};
+constexpr auto firstLessLast = [](Layout, Place, float a, float, float c, float = 0) { return a - c; };
+constexpr auto lastLessFirst = [](Layout, Place, float a, float, float c, float = 0) { return c - a; };
+constexpr auto outerLessMiddle = [](Layout, Place, float a, float b, float c, float = 0) {
+    return (a + c) - (b + b);
 };
 
-struct FirstLessLast {
-    template <Layout>
-    [[gnu::always_inline]] static float of(Place, float a, float, float c, float = 0) {
-        return a - c;
-    }
-};
-
-struct LastLessFirst {
-    template <Layout>
-    [[gnu::always_inline]] static float of(Place, float a, float, float c, float = 0) {
-        return c - a;
-    }
-};
-
-struct OuterLessMiddle {
-    template <Layout>
-    [[gnu::always_inline]] static float of(Place, float a, float b, float c, float = 0) {
-        return (a + c) - (b + b);
-    }
-};
-
-template <class Sum, float scale>
-struct Scaled {
-    template <Layout layout>
-    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float pixel) {
-        return Sum::template of<layout>(place, a, b, c, pixel) * scale;
-    }
+template <auto sum, float scale>
+constexpr auto scaled = [](Layout layout, Place place, float a, float b, float c, float pixel) {
+    return sum(layout, place, a, b, c, pixel) * scale;
 };
 
 // A multiple of the pixel, less all sums.
 template <int multiple>
-struct PixelLessSums {
-    template <Layout layout>
-    [[gnu::always_inline]] static float of(Place place, float a, float b, float c, float pixel) {
-        const float p = multiple * pixel;
-        if constexpr (layout.channels == 1) {
-            return ((p - a) - b) - c;
-        } else if constexpr (layout.channels == 3) {
-            return place == lastFour    ? p - ((a + b) + c)
-                   : place == firstFour ? (p - (a + b)) - c
-                                        : ((p - a) - b) - c;
-        } else if constexpr (layout.keepsAlpha) {
-            return place == lastFour    ? p - ((a + b) + c)
-                   : place == firstFour ? (p - a) - (b + c)
-                                        : (p - (a + b)) - c;
-        } else {
-            return place == firstFour ? p - (a + (b + c)) : p - ((a + b) + c);
-        }
+constexpr auto pixelLessSums = [](Layout layout, Place place, float a, float b, float c, float pixel) {
+    const float p = multiple * pixel;
+    if (layout.channels == 1) {
+        return ((p - a) - b) - c;
     }
+    if (layout.channels == 3) {
+        return place == lastFour    ? p - ((a + b) + c)
+               : place == firstFour ? (p - (a + b)) - c
+                                    : ((p - a) - b) - c;
+    }
+    if (layout.keepsAlpha) {
+        return place == lastFour    ? p - ((a + b) + c)
+               : place == firstFour ? (p - a) - (b + c)
+                                    : (p - (a + b)) - c;
+    }
+    return place == firstFour ? p - (a + (b + c)) : p - ((a + b) + c);
 };
 
-template <class First, class Second, Layout layout>
+template <auto first, auto second, Layout layout>
 static StatusCode filterRowsFirst(const Region<float>& region) {
     const int64_t width = region.width; // which stores might change, for all that the compiler knows
     for (int64_t y = 0; y < region.height; ++y) {
@@ -134,16 +104,14 @@ static StatusCode filterRowsFirst(const Region<float>& region) {
         auto* out = elements(region.dstRow(y));
 #pragma GCC ivdep
         for (int64_t x = 0; x < width; ++x) {
-            auto along = [&](auto* row) {
-                return First::template of<C1>(firstFour, row[x - 1], row[x], row[x + 1]);
-            };
-            out[x] = Second::template of<C1>(single, along(above), along(pixels), along(below), pixels[x]);
+            auto along = [&](auto* row) { return first(C1, firstFour, row[x - 1], row[x], row[x + 1]); };
+            out[x] = second(C1, single, along(above), along(pixels), along(below), pixels[x]);
         }
     }
     return vekStsNoErr;
 }
 
-template <class First, class Second, Layout layout>
+template <auto first, auto second, Layout layout>
 static StatusCode filterColumnsFirst(const Region<float>& region) {
     constexpr int channels = layout.channels;
     const int64_t count = region.width + 2 * channels;
@@ -158,7 +126,7 @@ static StatusCode filterColumnsFirst(const Region<float>& region) {
             const auto *a = elements(above), *b = elements(region.srcRow(y) - channels), *c = elements(below);
 #pragma GCC ivdep
             for (int64_t x = from; x < to; ++x) {
-                columns[x] = First::template of<C1>(place, a[x], b[x], c[x]);
+                columns[x] = first(C1, place, a[x], b[x], c[x]);
             }
         };
 
@@ -175,8 +143,8 @@ static StatusCode filterColumnsFirst(const Region<float>& region) {
 #pragma GCC ivdep
             for (int64_t x = from; x < to; ++x) {
                 if (!isAlpha<layout>(x)) {
-                    out[x] = Second::template of<layout>(place, columns[x], columns[x + channels],
-                                                         columns[x + 2 * channels], pixels[x]);
+                    out[x] = second(layout, place, columns[x], columns[x + channels],
+                                    columns[x + 2 * channels], pixels[x]);
                 }
             }
         });
@@ -184,14 +152,14 @@ static StatusCode filterColumnsFirst(const Region<float>& region) {
     return vekStsNoErr;
 }
 
-template <class First, class Second, Layout layout = C1>
+template <auto first, auto second, Layout layout = C1>
 constexpr auto filter3x3 =
-    rowsFirst ? filterRowsFirst<First, Second, layout> : filterColumnsFirst<First, Second, layout>;
+    rowsFirst ? filterRowsFirst<first, second, layout> : filterColumnsFirst<first, second, layout>;
 
 // Filters that do one thing along the rows and another down the columns.
-template <class Along, class Down, Layout layout = C1>
+template <auto along, auto down, Layout layout = C1>
 constexpr auto edges =
-    rowsFirst ? filterRowsFirst<Along, Down, layout> : filterColumnsFirst<Down, Along, layout>;
+    rowsFirst ? filterRowsFirst<along, down, layout> : filterColumnsFirst<down, along, layout>;
 
 // ---- 5x5 --------------------------------------------------------------------------------------------------
 
@@ -201,42 +169,32 @@ struct RowSums {
     float outer, inner, middle;
 };
 
-struct Gauss5x5 {
-    static constexpr float scale = rowsFirst ? 1 : 1 / 571.f;
-
-    template <Layout>
-    static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
-        if constexpr (rowsFirst) {
-            auto sum = [=](float outer, float inner, float middle) {
-                return outer * l2 + inner * l1 + middle * c + inner * r1 + outer * r2;
-            };
-            return {sum(2 / 571.f, 7 / 571.f, 12 / 571.f), sum(7 / 571.f, 31 / 571.f, 52 / 571.f),
-                    sum(12 / 571.f, 52 / 571.f, 127 / 571.f)};
-        }
-        const float outer = l2 + r2, inner = (l1 + r1) + 0.f; // which makes a negative zero positive
-        return {(2 * outer + 7 * inner) + 12 * c, (7 * outer + 31 * inner) + 52 * c,
-                (12 * outer + 52 * inner) + 127 * c};
+constexpr auto gaussRow = [](Layout, float l2, float l1, float c, float r1, float r2) -> RowSums {
+    if (rowsFirst) {
+        auto sum = [=](float outer, float inner, float middle) {
+            return outer * l2 + inner * l1 + middle * c + inner * r1 + outer * r2;
+        };
+        return {sum(2 / 571.f, 7 / 571.f, 12 / 571.f), sum(7 / 571.f, 31 / 571.f, 52 / 571.f),
+                sum(12 / 571.f, 52 / 571.f, 127 / 571.f)};
     }
+    const float outer = l2 + r2, inner = (l1 + r1) + 0.f; // which makes a negative zero positive
+    return {(2 * outer + 7 * inner) + 12 * c, (7 * outer + 31 * inner) + 52 * c,
+            (12 * outer + 52 * inner) + 127 * c};
+};
+constexpr float gaussScale = rowsFirst ? 1 : 1 / 571.f;
+
+constexpr auto laplaceRow = [](Layout layout, float l2, float l1, float c, float r1, float r2) -> RowSums {
+    if (rowsFirst) {
+        return {-l2 - 3 * l1 - 4 * c - 3 * r1 - r2, 6 * c - 3 * l2 - 3 * r2,
+                20 * c - 4 * l2 + 6 * l1 + 6 * r1 - 4 * r2};
+    }
+    auto fourfold = [=](float x) { return layout.channels == 1 ? 4 * x : x + 3 * x; };
+    const float outer = 0 - (l2 + r2), inner = 3 * (l1 + r1), sides = fourfold(outer) + 2 * inner;
+    return {layout.channels == 4 ? ((outer - inner) - c) - 3 * c : (outer - inner) - fourfold(c),
+            3 * outer + 2 * (3 * c), sides + (layout.channels == 4 ? 20 * c : 2 * fourfold(c) + 4 * (3 * c))};
 };
 
-struct Laplace5x5 {
-    static constexpr float scale = 1;
-
-    template <Layout layout>
-    static RowSums weigh(float l2, float l1, float c, float r1, float r2) {
-        if constexpr (rowsFirst) {
-            return {-l2 - 3 * l1 - 4 * c - 3 * r1 - r2, 6 * c - 3 * l2 - 3 * r2,
-                    20 * c - 4 * l2 + 6 * l1 + 6 * r1 - 4 * r2};
-        }
-        auto fourfold = [](float x) { return layout.channels == 1 ? 4 * x : x + 3 * x; };
-        const float outer = 0 - (l2 + r2), inner = 3 * (l1 + r1), sides = fourfold(outer) + 2 * inner;
-        return {layout.channels == 4 ? ((outer - inner) - c) - 3 * c : (outer - inner) - fourfold(c),
-                3 * outer + 2 * (3 * c),
-                sides + (layout.channels == 4 ? 20 * c : 2 * fourfold(c) + 4 * (3 * c))};
-    }
-};
-
-template <class Mask, Layout layout = C1>
+template <auto weighRow, float scale, Layout layout = C1>
 static StatusCode filter5x5(const Region<float>& region) {
     // Each row of the source adds to five rows of results, four of which wait here for the rows below.
     const int64_t width = region.width;
@@ -248,7 +206,7 @@ static StatusCode filter5x5(const Region<float>& region) {
     float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
     auto weigh = [](const Element<float>* p) {
         constexpr int next = layout.channels;
-        return Mask::template weigh<layout>(p[-2 * next], p[-next], p[0], p[next], p[2 * next]);
+        return weighRow(layout, p[-2 * next], p[-next], p[0], p[next], p[2 * next]);
     };
     for (int64_t y = -2; y < region.height + 2; y += 2) {
         // Two rows at once, to move the sums half as often. If there is only one, its result goes over what
@@ -261,13 +219,47 @@ static StatusCode filter5x5(const Region<float>& region) {
         for (int64_t x = 0; x < width; ++x) {
             const RowSums a = weigh(upper + x), b = weigh(lower + x);
             if (!isAlpha<layout>(x)) {
-                nextOut[x] = ((three[x] + a.inner) + b.outer) * Mask::scale;
-                out[x] = (four[x] + a.outer) * Mask::scale;
+                nextOut[x] = ((three[x] + a.inner) + b.outer) * scale;
+                out[x] = (four[x] + a.outer) * scale;
             }
             four[x] = (two[x] + a.middle) + b.inner;
             three[x] = (one[x] + a.inner) + b.middle;
             two[x] = a.outer + b.inner;
             one[x] = b.outer;
+        }
+    }
+    return vekStsNoErr;
+}
+
+// Five neighbours in a row or column.
+struct Smooth5 {
+    static float of(float a, float b, float c, float d, float e) { return (4 * (b + d) + 6 * c) + (a + e); }
+};
+struct FirstLessLast5 {
+    static float of(float a, float b, float, float d, float e) { return 2 * (b - d) + (a - e); }
+};
+struct LastLessFirst5 {
+    static float of(float a, float b, float, float d, float e) { return 2 * (d - b) + (e - a); }
+};
+struct OuterLessMiddle5 {
+    static float of(float a, float, float c, float, float e) { return (a + e) - 2 * c; }
+};
+
+template <class Down, class Along>
+static StatusCode derivative5x5(const Region<float>& region) {
+    const int64_t width = region.width;
+    for (int64_t y = 0; y < region.height; ++y) {
+        const Element<float>* rows[5];
+        for (int i = 0; i < 5; ++i) {
+            rows[i] = elements(region.srcRow(y + i - 2));
+        }
+        auto* out = elements(region.dstRow(y));
+#pragma GCC ivdep
+        for (int64_t x = 0; x < width; ++x) {
+            auto along = [&](const Element<float>* row) {
+                return Along::of(row[x - 2], row[x - 1], row[x], row[x + 1], row[x + 2]);
+            };
+            out[x] = Down::of(along(rows[0]), along(rows[1]), along(rows[2]), along(rows[3]), along(rows[4]));
         }
     }
     return vekStsNoErr;
@@ -390,68 +382,74 @@ static StatusCode sumColumnsFirst(const Region<float>& region) {
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-constexpr auto gauss3x3 = filter3x3<Sum121, Scaled<Sum121, 0.0625f>>;
-constexpr auto hipass3x3 = filter3x3<Sum111, PixelLessSums<9>>;
+constexpr auto gauss3x3 = filter3x3<sum121, scaled<sum121, 0.0625f>>;
+constexpr auto hipass3x3 = filter3x3<sum111, pixelLessSums<9>>;
+constexpr auto gauss5x5 = filter5x5<gaussRow, gaussScale>;
+constexpr auto laplace5x5 = filter5x5<laplaceRow, 1.f>;
 constexpr auto hipass5x5 = rowsFirst ? hipassRowsFirst : sumColumnsFirst<hipass>;
 
-#define WITH_MASK(name, small, large, largeLimit)                                                            \
-    StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize,    \
-                    int32_t mask) {                                                                          \
-        return mask == 55                                                                                    \
-                   ? checkedFilter<C1, 5, largeLimit>(pSrc, srcStep, pDst, dstStep, roiSize, mask, large)    \
-                   : checkedFilter<C1, 3, sumsOfOneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, small); \
-    }
-WITH_MASK(vekiFilterGauss_32f_C1R, gauss3x3, filter5x5<Gauss5x5>, sumsOfRing)
-WITH_MASK(vekiFilterHipass_32f_C1R, hipass3x3, hipass5x5, sumsOfOneRow)
-WITH_MASK(vekiFilterLaplace_32f_C1R, hipass3x3, filter5x5<Laplace5x5>, sumsOfRing)
+template <auto filter, Layout layout, int side, WidthLimit limit = noLimit>
+static StatusCode oneFilter(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                            RegionSize roiSize) {
+    return checkedFilter<layout, side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side, filter);
+}
 
-#define EDGES(name, Along, Down, limit)                                                                      \
-    StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep, RegionSize roiSize) {  \
-        return checkedFilter<C1, 3, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 33, edges<Along, Down>);   \
-    }
-EDGES(vekiFilterPrewittHoriz_32f_C1R, Sum111, LastLessFirst, sumsOfTwoRows)
-EDGES(vekiFilterPrewittVert_32f_C1R, FirstLessLast, Sum111, sumsOfOneRow)
-EDGES(vekiFilterSobelHoriz_32f_C1R, Sum121, LastLessFirst, sumsOfTwoRows)
-EDGES(vekiFilterSobelVert_32f_C1R, FirstLessLast, Sum121, sumsOfOneRow)
+// Two filters, of which `mask` picks one.
+template <auto filter3x3, auto filter5x5, WidthLimit limit5x5>
+static StatusCode eitherFilter(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                               RegionSize roiSize, int32_t mask) {
+    return mask == 55
+               ? checkedFilter<C1, 5, limit5x5>(pSrc, srcStep, pDst, dstStep, roiSize, mask, filter5x5)
+               : checkedFilter<C1, 3, sumsOfOneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, filter3x3);
+}
+
+EXPORT(vekiFilterGauss_32f_C1R) = eitherFilter<gauss3x3, gauss5x5, sumsOfRing>;
+EXPORT(vekiFilterHipass_32f_C1R) = eitherFilter<hipass3x3, hipass5x5, sumsOfOneRow>;
+EXPORT(vekiFilterLaplace_32f_C1R) = eitherFilter<hipass3x3, laplace5x5, sumsOfRing>;
+EXPORT(vekiFilterPrewittHoriz_32f_C1R) = oneFilter<edges<sum111, lastLessFirst>, C1, 3, sumsOfTwoRows>;
+EXPORT(vekiFilterPrewittVert_32f_C1R) = oneFilter<edges<firstLessLast, sum111>, C1, 3, sumsOfOneRow>;
+EXPORT(vekiFilterSobelHoriz_32f_C1R) = oneFilter<edges<sum121, lastLessFirst>, C1, 3, sumsOfTwoRows>;
+EXPORT(vekiFilterSobelVert_32f_C1R) = oneFilter<edges<firstLessLast, sum121>, C1, 3, sumsOfOneRow>;
 
 // ---- What no export reaches -------------------------------------------------------------------------------
 
-template <auto filter, Layout layout, int side>
-static StatusCode unlimited(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                            RegionSize roiSize) {
-    return checkedFilter<layout, side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side, filter);
-}
-
 #define EVERY_LAYOUT(side, filter, ...)                                                                      \
     {                                                                                                        \
-        unlimited<filter<__VA_ARGS__, C1>, C1, side>, unlimited<filter<__VA_ARGS__, C3>, C3, side>,          \
-            unlimited<filter<__VA_ARGS__, C4>, C4, side>, unlimited<filter<__VA_ARGS__, AC4>, AC4, side>     \
+        oneFilter<filter<__VA_ARGS__, C1>, C1, side>, oneFilter<filter<__VA_ARGS__, C3>, C3, side>,          \
+            oneFilter<filter<__VA_ARGS__, C4>, C4, side>, oneFilter<filter<__VA_ARGS__, AC4>, AC4, side>     \
     }
 
 // The baseline knows no order for these.
 const FixedFilterKernels32f* fixedFilterKernels32f() {
     static constexpr FixedFilterKernels32f kernels = {
         {
-            .gauss3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum121, Scaled<Sum121, 0.0625f>),
-            .gauss5x5 = EVERY_LAYOUT(5, filter5x5, Gauss5x5),
-            .lowpass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, Scaled<Sum111, 1 / 9.f>),
+            .gauss3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum121, scaled<sum121, 0.0625f>),
+            .gauss5x5 = EVERY_LAYOUT(5, filter5x5, gaussRow, gaussScale),
+            .lowpass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum111, scaled<sum111, 1 / 9.f>),
             .lowpass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, lowpass),
         },
         {
-            .hipass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, PixelLessSums<9>),
+            .hipass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum111, pixelLessSums<9>),
             .hipass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, hipass),
-            .laplace5x5 = EVERY_LAYOUT(5, filter5x5, Laplace5x5),
-            .sharpen3x3 = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, Scaled<PixelLessSums<17>, 0.125f>),
-            .prewittHoriz = EVERY_LAYOUT(3, filterColumnsFirst, LastLessFirst, Sum111),
-            .prewittVert = EVERY_LAYOUT(3, filterColumnsFirst, Sum111, FirstLessLast),
-            .sobelHoriz = EVERY_LAYOUT(3, filterColumnsFirst, LastLessFirst, Sum121),
-            .sobelVert = EVERY_LAYOUT(3, filterColumnsFirst, Sum121, FirstLessLast),
+            .laplace5x5 = EVERY_LAYOUT(5, filter5x5, laplaceRow, 1.f),
+            .sharpen3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum111, scaled<pixelLessSums<17>, 0.125f>),
+            .prewittHoriz = EVERY_LAYOUT(3, filterColumnsFirst, lastLessFirst, sum111),
+            .prewittVert = EVERY_LAYOUT(3, filterColumnsFirst, sum111, firstLessLast),
+            .sobelHoriz = EVERY_LAYOUT(3, filterColumnsFirst, lastLessFirst, sum121),
+            .sobelVert = EVERY_LAYOUT(3, filterColumnsFirst, sum121, firstLessLast),
         },
         {
-            .scharrHoriz = unlimited<filterColumnsFirst<LastLessFirst, Sum3_10_3, C1>, C1, 3>,
-            .scharrVert = unlimited<filterColumnsFirst<Sum3_10_3, LastLessFirst, C1>, C1, 3>,
-            .secondHoriz3x3 = unlimited<filterColumnsFirst<OuterLessMiddle, Sum121, C1>, C1, 3>,
-            .secondVert3x3 = unlimited<filterColumnsFirst<Sum121, OuterLessMiddle, C1>, C1, 3>,
+            .scharrHoriz = oneFilter<filterColumnsFirst<lastLessFirst, sum3_10_3, C1>, C1, 3>,
+            .scharrVert = oneFilter<filterColumnsFirst<sum3_10_3, lastLessFirst, C1>, C1, 3>,
+            .secondHoriz3x3 = oneFilter<filterColumnsFirst<outerLessMiddle, sum121, C1>, C1, 3>,
+            .secondVert3x3 = oneFilter<filterColumnsFirst<sum121, outerLessMiddle, C1>, C1, 3>,
+        },
+        {
+            .firstHoriz5x5 = oneFilter<derivative5x5<LastLessFirst5, Smooth5>, C1, 5>,
+            .firstVert5x5 = oneFilter<derivative5x5<Smooth5, FirstLessLast5>, C1, 5>,
+            .secondHoriz5x5 = oneFilter<derivative5x5<OuterLessMiddle5, Smooth5>, C1, 5>,
+            .secondVert5x5 = oneFilter<derivative5x5<Smooth5, OuterLessMiddle5>, C1, 5>,
+            .cross5x5 = oneFilter<derivative5x5<LastLessFirst5, FirstLessLast5>, C1, 5>,
         }};
     return rowsFirst ? nullptr : &kernels;
 }

@@ -18,10 +18,14 @@ template <class S, class D>
 struct DerivativesOf {
     ImageFunction<S, D> scharrHoriz, scharrVert, secondHoriz3x3, secondVert3x3;
 };
-template <class S, class D = int16_t>
+template <class S, class D>
 struct WideDerivativesOf {
-    ImageFunction<S, D> laplace3x3, laplace5x5, prewittVert, sobelHoriz, sobelVert, cross3x3, firstHoriz5x5,
-        firstVert5x5, secondHoriz5x5, secondVert5x5, cross5x5;
+    ImageFunction<S, D> firstHoriz5x5, firstVert5x5, secondHoriz5x5, secondVert5x5, cross5x5;
+};
+// What differences are where elements have no room for them.
+template <class S>
+struct WideDifferencesOf {
+    ImageFunction<S, int16_t> laplace3x3, laplace5x5, prewittVert, sobelHoriz, sobelVert, cross3x3;
 };
 struct FixedFilterKernels : MeansOf<uint8_t>,
                             MeansOf<int16_t>,
@@ -30,10 +34,15 @@ struct FixedFilterKernels : MeansOf<uint8_t>,
                             DifferencesOf<int16_t>,
                             DerivativesOf<uint8_t, int16_t>,
                             DerivativesOf<int8_t, int16_t>,
-                            WideDerivativesOf<uint8_t>,
-                            WideDerivativesOf<int8_t> {};
+                            WideDerivativesOf<uint8_t, int16_t>,
+                            WideDerivativesOf<int8_t, int16_t>,
+                            WideDifferencesOf<uint8_t>,
+                            WideDifferencesOf<int8_t> {};
 // The baseline has none.
-struct FixedFilterKernels32f : MeansOf<float>, DifferencesOf<float>, DerivativesOf<float, float> {};
+struct FixedFilterKernels32f : MeansOf<float>,
+                               DifferencesOf<float>,
+                               DerivativesOf<float, float>,
+                               WideDerivativesOf<float, float> {};
 
 template <class T>
 struct BoxesOf {

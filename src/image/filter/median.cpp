@@ -1,3 +1,8 @@
+// Medians under a rectangular mask.
+//     medianOfTaps       few pixels, put in order by a network of minimums and maximums (median_network.h)
+//     medianOfSquare     3 x 3, 5 x 5 and 7 x 7 pixels, of which neighbouring windows share most of the work
+//     medianOfChannel    all others: bytes from running counts (median_histogram.h), words from parts of the
+//                        image that are sorted once (median_tile.h)
 #include "core/memory.h"
 #include "image/filter/median_histogram.h"
 #include "image/filter/median_kernels.h"
@@ -179,9 +184,7 @@ static StatusCode medianOfChannel(const Region<T>& region, int stride, RegionSiz
     // The longer a tile, the less often a pixel is sorted, but the larger are the groups.
     const int side = min(MedianTile<T>::longestSide, 43 + longer * 3 / 2) - longer + 1;
     for (int64_t y = 0; y < region.height; y += side) {
-        Region<T> rows = region.fromRow(y);
-        rows.height = min<int64_t>(rows.height, side);
-        rows.inStrips(side * stride, [&](const Region<T>& part) {
+        region.rows(y, side).inStrips(side * stride, [&](const Region<T>& part) {
             tile[0].findMedians(part, stride, mask, columns.data());
         });
     }
@@ -192,9 +195,7 @@ template <class T>
 static StatusCode medianByHistogram(const Region<T>& region, RegionSize mask, int channels, int used) {
     StatusCode status = vekStsNoErr;
     for (int c = 0; c < used && status == vekStsNoErr; ++c) {
-        const Region<T> channel = {region.src + c, region.srcStep, region.dst + c,
-                                   region.dstStep, region.width,   region.height};
-        status = medianOfChannel(channel, channels, mask);
+        status = medianOfChannel(region.columns(c, region.width), channels, mask);
     }
     return status;
 }
@@ -210,57 +211,27 @@ static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t 
         return error;
     }
     constexpr int channels = layout.channels;
-    const Region<T> region = {windowStart<layout>(pSrc, srcStep, anchor), srcStep,       pDst, dstStep,
-                              int64_t(roiSize.width) * channels,          roiSize.height};
-    auto ofFew = [&]<int count>(std::integral_constant<int, count>) {
+    const Region<T> region =
+        regionOf(windowStart<layout>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, roiSize, layout);
+    const int64_t area = int64_t(maskSize.width) * maskSize.height;
+    auto ofSquare = [&](auto side) { medianOfSquare<side>(region, layout); };
+    auto ofFew = [&](auto count) {
         RegionPoint taps[count];
         for (int i = 0; i < count; ++i) {
             taps[i] = {i % maskSize.width * channels, i / maskSize.width};
         }
         medianOfTaps<count>(region, taps, layout);
-        return vekStsNoErr;
     };
-    auto ofSquare = [&]<int side>(std::integral_constant<int, side>) {
-        medianOfSquare<side>(region, layout);
+    if ((maskSize.width == maskSize.height && withConstant<3, 5, 7>(maskSize.width, ofSquare)) ||
+        withConstant<1, 3, 5, 7, 9, 15>(area, ofFew)) {
         return vekStsNoErr;
-    };
-    const bool isSquare = maskSize.width == maskSize.height;
-    switch (int64_t(maskSize.width) * maskSize.height) {
-    case 1:
-        return ofFew(std::integral_constant<int, 1>());
-    case 3:
-        return ofFew(std::integral_constant<int, 3>());
-    case 5:
-        return ofFew(std::integral_constant<int, 5>());
-    case 7:
-        return ofFew(std::integral_constant<int, 7>());
-    case 9:
-        return isSquare ? ofSquare(std::integral_constant<int, 3>())
-                        : ofFew(std::integral_constant<int, 9>());
-    case 15:
-        return ofFew(std::integral_constant<int, 15>());
-    case 25:
-        if (isSquare) {
-            return ofSquare(std::integral_constant<int, 5>());
-        }
-        break;
-    case 49:
-        if (isSquare) {
-            return ofSquare(std::integral_constant<int, 7>());
-        }
-        break;
     }
     return medianByHistogram(region, maskSize, channels, layout.keepsAlpha ? 3 : channels);
 }
 
-#define MEDIAN(name, T)                                                                                      \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    RegionSize maskSize, RegionPoint anchor) {                                               \
-        return filterMedian<C1>(pSrc, srcStep, pDst, dstStep, roiSize, maskSize, anchor);                    \
-    }
-MEDIAN(vekiFilterMedian_8u_C1R, uint8_t)
-MEDIAN(vekiFilterMedian_16u_C1R, uint16_t)
-MEDIAN(vekiFilterMedian_16s_C1R, int16_t)
+EXPORT(vekiFilterMedian_8u_C1R) = filterMedian<C1>;
+EXPORT(vekiFilterMedian_16u_C1R) = filterMedian<C1>;
+EXPORT(vekiFilterMedian_16s_C1R) = filterMedian<C1>;
 
 // ---- What no export reaches -------------------------------------------------------------------------------
 
@@ -277,9 +248,7 @@ static StatusCode medianCross(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
         taps[4 * i - 1] = {0, -i};
         taps[4 * i] = {0, i};
     }
-    const Region<T> region = {pSrc,          srcStep, pDst, dstStep, int64_t(roiSize.width) * layout.channels,
-                              roiSize.height};
-    medianOfTaps<4 * reach + 1>(region, taps, layout);
+    medianOfTaps<4 * reach + 1>(regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout), taps, layout);
     return vekStsNoErr;
 }
 
@@ -291,9 +260,8 @@ static StatusCode medianHistogram(const T* pSrc, int32_t srcStep, T* pDst, int32
                            ?: windowError(maskSize, {0, 0})) {
         return error;
     }
-    const Region<T> region = {pSrc,          srcStep, pDst, dstStep, int64_t(roiSize.width) * channels,
-                              roiSize.height};
-    return medianByHistogram(region, maskSize, channels, channels - (skipLast != 0));
+    return medianByHistogram(regionOf(pSrc, srcStep, pDst, dstStep, roiSize, Layout{channels}), maskSize,
+                             channels, channels - (skipLast != 0));
 }
 
 template <class T>

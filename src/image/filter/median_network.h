@@ -1,9 +1,8 @@
 // Networks of minimums and maximums that find medians. The compiler works them out.
 #pragma once
 
+#include "level/constants.h"
 #include "simd/vector.h"
-
-#include <utility>
 
 namespace zelto::LEVEL {
 
@@ -79,15 +78,6 @@ struct Sorter {
 };
 template <int count>
 constexpr Sorter<count> sorter;
-
-// Calls each(constant) for 0 to count - 1. A loop would keep branches, and vectors in memory.
-template <int count, class Each>
-[[gnu::always_inline]] inline void unrolled(Each each) {
-    [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-        (each(std::integral_constant<int, i>()), ...);
-    }
-    (std::make_integer_sequence<int, count>());
-}
 
 // Where the caller needs few of the sorted elements, the compiler leaves out what only the others need.
 template <int count, class V>

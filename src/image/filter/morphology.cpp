@@ -1,3 +1,4 @@
+// The largest or the smallest of 3 x 3 pixels.
 #include "core/memory.h"
 #include "image/filter/kernels.h"
 #include "image/kept_rows.h"
@@ -50,7 +51,7 @@ static StatusCode filter3x3(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
                                       vekStsStrideErr)) {
         return error;
     }
-    const Region<T> region = {pSrc, srcStep, pDst, dstStep, width, roiSize.height};
+    const Region<T> region = regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout);
     if (pSrc == pDst) { // strips would read what their neighbours have written
         const Scratch<T> memory(KeptRows<T>::room(2, width));
         if (!memory) {
@@ -66,23 +67,23 @@ static StatusCode filter3x3(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
     return vekStsNoErr;
 }
 
-IMAGE_EXPORT(vekiDilate3x3_8u_C1R, uint8_t, uint8_t, filter3x3<dilate, C1>)
-IMAGE_EXPORT(vekiDilate3x3_8u_AC4R, uint8_t, uint8_t, filter3x3<dilate, AC4>)
-IMAGE_EXPORT(vekiDilate3x3_16u_C1R, uint16_t, uint16_t, filter3x3<dilate, C1>)
-IMAGE_EXPORT(vekiErode3x3_8u_C1R, uint8_t, uint8_t, filter3x3<erode, C1>)
-IMAGE_EXPORT(vekiErode3x3_8u_AC4R, uint8_t, uint8_t, filter3x3<erode, AC4>)
-IMAGE_EXPORT(vekiErode3x3_16u_C1R, uint16_t, uint16_t, filter3x3<erode, C1>)
+template <Morphology operation, Layout layout, class T>
+static StatusCode filter3x3InPlace(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
+    return filter3x3<operation, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize);
+}
 
-#define IN_PLACE(name, T, ...)                                                                               \
-    StatusCode name(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {                                    \
-        return __VA_ARGS__(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize);                               \
-    }
-IN_PLACE(vekiDilate3x3_8u_C1IR, uint8_t, filter3x3<dilate, C1>)
-IN_PLACE(vekiDilate3x3_8u_AC4IR, uint8_t, filter3x3<dilate, AC4>)
-IN_PLACE(vekiDilate3x3_16u_C1IR, uint16_t, filter3x3<dilate, C1>)
-IN_PLACE(vekiErode3x3_8u_C1IR, uint8_t, filter3x3<erode, C1>)
-IN_PLACE(vekiErode3x3_8u_AC4IR, uint8_t, filter3x3<erode, AC4>)
-IN_PLACE(vekiErode3x3_16u_C1IR, uint16_t, filter3x3<erode, C1>)
+EXPORT(vekiDilate3x3_8u_C1R) = filter3x3<dilate, C1>;
+EXPORT(vekiDilate3x3_8u_AC4R) = filter3x3<dilate, AC4>;
+EXPORT(vekiDilate3x3_16u_C1R) = filter3x3<dilate, C1>;
+EXPORT(vekiDilate3x3_8u_C1IR) = filter3x3InPlace<dilate, C1>;
+EXPORT(vekiDilate3x3_8u_AC4IR) = filter3x3InPlace<dilate, AC4>;
+EXPORT(vekiDilate3x3_16u_C1IR) = filter3x3InPlace<dilate, C1>;
+EXPORT(vekiErode3x3_8u_C1R) = filter3x3<erode, C1>;
+EXPORT(vekiErode3x3_8u_AC4R) = filter3x3<erode, AC4>;
+EXPORT(vekiErode3x3_16u_C1R) = filter3x3<erode, C1>;
+EXPORT(vekiErode3x3_8u_C1IR) = filter3x3InPlace<erode, C1>;
+EXPORT(vekiErode3x3_8u_AC4IR) = filter3x3InPlace<erode, AC4>;
+EXPORT(vekiErode3x3_16u_C1IR) = filter3x3InPlace<erode, C1>;
 
 template <Morphology operation, class T>
 constexpr Layouts<T> everyLayout = {filter3x3<operation, C1, T>, filter3x3<operation, C3, T>,

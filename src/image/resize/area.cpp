@@ -4,6 +4,7 @@
 #include "image/resize/boxes.h"
 #include "image/resize/halves.h"
 #include "image/resize/kernels.h"
+#include "level/constants.h"
 #include "simd/element.h"
 
 #include <algorithm>
@@ -180,15 +181,12 @@ struct Strip {
                 store(boxSums + i * lanes, sum(boxes[i]));
             }
         };
-        switch (few) {
-        case 0:
-            return each([=](const Box& box) { return sumFewColumns<0>(box, column); });
-        case 1:
-            return each([=](const Box& box) { return sumFewColumns<1>(box, column); });
-        case 2:
-            return each([=](const Box& box) { return sumFewColumns<2>(box, column); });
+        const bool done = withConstant<0, 1, 2>(few, [&](auto whole) {
+            each([=](const Box& box) { return sumFewColumns<whole>(box, column); });
+        });
+        if (!done) {
+            each([=](const Box& box) { return sumColumns<inParts>(box, origin, column); });
         }
-        each([=](const Box& box) { return sumColumns<inParts>(box, origin, column); });
     }
 };
 
@@ -443,13 +441,10 @@ void resizeSuper(const ResizeState& state) {
 template void resizeSuper<uint8_t, C1>(const ResizeState&);
 template void resizeSuper<uint8_t, AC4>(const ResizeState&);
 
-template <class T>
-constexpr ReductionsOf<T> reductionsOf = {
-    {resizeSuper<T, C1>, resizeSuper<T, C3>, resizeSuper<T, C4>, resizeSuper<T, AC4>}};
-
-const ReductionKernels* reductionKernels() {
-    static constexpr ReductionKernels kernels = {reductionsOf<uint8_t>, reductionsOf<uint16_t>,
-                                                 reductionsOf<int16_t>, reductionsOf<float>};
+const ResizeOfAllTypes* areaKernels() {
+    static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeSuper<T, C1>, resizeSuper<T, C3>, resizeSuper<T, C4>, resizeSuper<T, AC4>}};
+    });
     return &kernels;
 }
 

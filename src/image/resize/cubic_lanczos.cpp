@@ -83,15 +83,19 @@ template void resizeRowsCubic<uint8_t, AC4>(const ResizeState&);
 template void resizeRowsLanczos<uint8_t, C1>(const ResizeState&);
 template void resizeRowsLanczos<uint8_t, AC4>(const ResizeState&);
 
-template <class T>
-constexpr ResizeTapsOf<T> resizeTapsOf = {
-    {resizeRowsCubic<T, C1>, resizeRowsCubic<T, C3>, resizeRowsCubic<T, C4>, resizeRowsCubic<T, AC4>},
-    {resizeRowsLanczos<T, C1>, resizeRowsLanczos<T, C3>, resizeRowsLanczos<T, C4>,
-     resizeRowsLanczos<T, AC4>}};
+const ResizeOfAllTypes* cubicKernels() {
+    static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeRowsCubic<T, C1>, resizeRowsCubic<T, C3>, resizeRowsCubic<T, C4>,
+                 resizeRowsCubic<T, AC4>}};
+    });
+    return &kernels;
+}
 
-const ResizeTapKernels* resizeTapKernels() {
-    static constexpr ResizeTapKernels kernels = {resizeTapsOf<uint8_t>, resizeTapsOf<uint16_t>,
-                                                 resizeTapsOf<int16_t>, resizeTapsOf<float>};
+const ResizeOfAllTypes* lanczosKernels() {
+    static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeRowsLanczos<T, C1>, resizeRowsLanczos<T, C3>, resizeRowsLanczos<T, C4>,
+                 resizeRowsLanczos<T, AC4>}};
+    });
     return &kernels;
 }
 

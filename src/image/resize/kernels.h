@@ -5,58 +5,27 @@
 
 namespace zelto {
 
+// What fills the rectangle of a call by one method, for each type and layout.
 template <class T>
-struct NearestOf {
-    EveryLayout<ResizeKernel> nearest;
+struct ResizeKernelsOf {
+    EveryLayout<ResizeKernel> kernels;
 };
-struct NearestKernels : NearestOf<uint8_t>, NearestOf<uint16_t>, NearestOf<int16_t>, NearestOf<float> {};
-
-template <class T>
-struct LinearOf {
-    EveryLayout<ResizeKernel> linear;
+template <class... T>
+struct ResizeKernels : ResizeKernelsOf<T>... {
+    static constexpr ResizeKernels from(auto kernelsOf) { return {kernelsOf.template operator()<T>()...}; }
 };
-struct LinearKernels : LinearOf<uint8_t>, LinearOf<uint16_t>, LinearOf<int16_t>, LinearOf<float> {};
-
-template <class T>
-struct ResizeTapsOf {
-    EveryLayout<ResizeKernel> cubic, lanczos;
-};
-struct ResizeTapKernels : ResizeTapsOf<uint8_t>,
-                          ResizeTapsOf<uint16_t>,
-                          ResizeTapsOf<int16_t>,
-                          ResizeTapsOf<float> {};
-
-template <class T>
-struct LagrangeCubicOf {
-    EveryLayout<ResizeKernel> lagrangeCubic;
-};
-struct LagrangeCubicKernels : LagrangeCubicOf<uint8_t>, LagrangeCubicOf<uint16_t>, LagrangeCubicOf<float> {};
-
-template <class T>
-struct BorderedLanczosOf {
-    EveryLayout<ResizeKernel> borderedLanczos;
-};
-struct BorderedLanczosKernels : BorderedLanczosOf<uint8_t>,
-                                BorderedLanczosOf<uint16_t>,
-                                BorderedLanczosOf<float> {};
-
-template <class T>
-struct ReductionsOf {
-    EveryLayout<ResizeKernel> byArea;
-};
-struct ReductionKernels : ReductionsOf<uint8_t>,
-                          ReductionsOf<uint16_t>,
-                          ReductionsOf<int16_t>,
-                          ReductionsOf<float> {};
+using ResizeOfAllTypes = ResizeKernels<uint8_t, uint16_t, float, int16_t>;
+using ResizeOfMostTypes = ResizeKernels<uint8_t, uint16_t, float>;
 
 } // namespace zelto
 
-ACCESSOR(BorderedLanczosKernels, borderedLanczosKernels)
-ACCESSOR(LagrangeCubicKernels, lagrangeCubicKernels)
-ACCESSOR(LinearKernels, linearKernels)
-ACCESSOR(NearestKernels, nearestKernels)
-ACCESSOR(ReductionKernels, reductionKernels)
-ACCESSOR(ResizeTapKernels, resizeTapKernels)
+ACCESSOR(ResizeOfAllTypes, nearestKernels)
+ACCESSOR(ResizeOfAllTypes, linearKernels)
+ACCESSOR(ResizeOfAllTypes, cubicKernels)
+ACCESSOR(ResizeOfAllTypes, lanczosKernels)
+ACCESSOR(ResizeOfAllTypes, areaKernels)
+ACCESSOR(ResizeOfMostTypes, lagrangeCubicKernels)
+ACCESSOR(ResizeOfMostTypes, borderedLanczosKernels)
 
 // A resize of any type and layout; what it doesn't know writes nothing. With planar 1, pSrc and pDst lead to
 // the addresses of three or four planes. dataType: 0 8u, 1 16u, 2 32f, 3 16s.

@@ -124,14 +124,11 @@ static void resizeRowsLagrangeCubic(const ResizeState& state) {
     }
 }
 
-template <class T>
-constexpr LagrangeCubicOf<T> lagrangeCubicOf = {
-    {resizeRowsLagrangeCubic<T, C1>, resizeRowsLagrangeCubic<T, C3>, resizeRowsLagrangeCubic<T, C4>,
-     resizeRowsLagrangeCubic<T, AC4>}};
-
-const LagrangeCubicKernels* lagrangeCubicKernels() {
-    static constexpr LagrangeCubicKernels kernels = {lagrangeCubicOf<uint8_t>, lagrangeCubicOf<uint16_t>,
-                                                     lagrangeCubicOf<float>};
+const ResizeOfMostTypes* lagrangeCubicKernels() {
+    static constexpr auto kernels = ResizeOfMostTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeRowsLagrangeCubic<T, C1>, resizeRowsLagrangeCubic<T, C3>,
+                 resizeRowsLagrangeCubic<T, C4>, resizeRowsLagrangeCubic<T, AC4>}};
+    });
     return &kernels;
 }
 

@@ -84,14 +84,11 @@ static void resizeRowsLanczosBordered(const ResizeState& state) {
     fillInterior<T, layout, 6>(interior, begin, end, fill);
 }
 
-template <class T>
-constexpr BorderedLanczosOf<T> borderedLanczosOf = {
-    {resizeRowsLanczosBordered<T, C1>, resizeRowsLanczosBordered<T, C3>, resizeRowsLanczosBordered<T, C4>,
-     resizeRowsLanczosBordered<T, AC4>}};
-
-const BorderedLanczosKernels* borderedLanczosKernels() {
-    static constexpr BorderedLanczosKernels kernels = {borderedLanczosOf<uint8_t>,
-                                                       borderedLanczosOf<uint16_t>, borderedLanczosOf<float>};
+const ResizeOfMostTypes* borderedLanczosKernels() {
+    static constexpr auto kernels = ResizeOfMostTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeRowsLanczosBordered<T, C1>, resizeRowsLanczosBordered<T, C3>,
+                 resizeRowsLanczosBordered<T, C4>, resizeRowsLanczosBordered<T, AC4>}};
+    });
     return &kernels;
 }
 

@@ -2,6 +2,7 @@
 #include "image/resize/halves.h"
 #include "image/resize/kernels.h"
 #include "image/resize/ring.h"
+#include "level/constants.h"
 
 #include <algorithm>
 
@@ -62,7 +63,7 @@ public:
                 weights[lane / 8][lane % 8] = int16_t(std::min(2 * weight, 32767)); // gives the same results
             }
         }
-        if constexpr (targetLevel >= levelU8 && channels == 1) {
+        if constexpr (canShuffle) {
             findWindows(x.size, buffer);
         }
     }
@@ -77,18 +78,11 @@ public:
             __builtin_memcpy(both + layout.channels, row, layout.channels);
             row = both;
         }
-        auto filterAs = [&]<int windowVectors>(std::integral_constant<int, windowVectors>) {
-            outside ? filterRow<windowVectors, true>(row, out) : filterRow<windowVectors, false>(row, out);
-        };
-        if constexpr (targetLevel >= levelU8 && channels == 1) {
-            if (vectors == 1) {
-                return filterAs(std::integral_constant<int, 1>());
+        withConstant<0, 1, 2>(vectors, [&](auto count) {
+            if constexpr (count == 0 || canShuffle) {
+                outside ? filterRow<count, true>(row, out) : filterRow<count, false>(row, out);
             }
-            if (vectors == 2) {
-                return filterAs(std::integral_constant<int, 2>());
-            }
-        }
-        filterAs(std::integral_constant<int, 0>());
+        });
     }
 
     void blend(const int16_t* upper, const int16_t* lower, int weight, uint8_t* dst, int pixels) const {
@@ -121,6 +115,8 @@ public:
     }
 
 private:
+    static constexpr bool canShuffle = targetLevel >= levelU8 && channels == 1;
+
     // Where the pixels of 8 lanes are close together, shuffles take them from one or two vectors side by
     // side.
     void findWindows(int32_t srcWidth, BufferParts& buffer) {
@@ -320,13 +316,11 @@ void resizeRowsLinear(const ResizeState& state) {
 template void resizeRowsLinear<uint8_t, C1>(const ResizeState&);
 template void resizeRowsLinear<uint8_t, AC4>(const ResizeState&);
 
-template <class T>
-constexpr LinearOf<T> linearOf = {
-    {resizeRowsLinear<T, C1>, resizeRowsLinear<T, C3>, resizeRowsLinear<T, C4>, resizeRowsLinear<T, AC4>}};
-
-const LinearKernels* linearKernels() {
-    static constexpr LinearKernels kernels = {linearOf<uint8_t>, linearOf<uint16_t>, linearOf<int16_t>,
-                                              linearOf<float>};
+const ResizeOfAllTypes* linearKernels() {
+    static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeRowsLinear<T, C1>, resizeRowsLinear<T, C3>, resizeRowsLinear<T, C4>,
+                 resizeRowsLinear<T, AC4>}};
+    });
     return &kernels;
 }
 

@@ -4,55 +4,55 @@
 
 namespace zelto::LEVEL {
 
-// Slots for one channel or planes, for four channels, and for several in any layout. `kernels` is a member of
-// the table that `table` gives.
-template <auto table, auto kernels>
+template <auto table, class T>
+static const EveryLayout<ResizeKernel>& kernelsOf() {
+    return static_cast<const ResizeKernelsOf<T>*>(table())->kernels;
+}
+
+// Slots for one channel or planes, for four channels, and for several in any layout.
+template <auto table, class T>
 static void oneChannel(const ResizeState& state) {
-    (table()->*kernels).c1(state);
+    kernelsOf<table, T>().c1(state);
 }
 
-template <auto table, auto kernels>
+template <auto table, class T>
 static void fourChannels(const ResizeState& state) {
-    (table()->*kernels).c4(state);
+    kernelsOf<table, T>().c4(state);
 }
 
-template <auto table, auto kernels>
+template <auto table, class T>
 static void severalChannels(const ResizeState& state) {
-    const EveryLayout<ResizeKernel>& all = table()->*kernels;
+    const EveryLayout<ResizeKernel>& all = kernelsOf<table, T>();
     const bool isAC4 = state.channelsInPixel == 4;
     (state.channelsProcessed == 4 ? all.c4 : isAC4 ? all.ac4 : all.c3)(state);
 }
 
-#define ALL_BUT_16S(slot, table, KernelsOf, kernels)                                                         \
-    slot<table, &KernelsOf<uint8_t>::kernels>, slot<table, &KernelsOf<uint16_t>::kernels>,                   \
-        slot<table, &KernelsOf<float>::kernels>
-#define EVERY_TYPE(slot, table, KernelsOf, kernels)                                                          \
-    ALL_BUT_16S(slot, table, KernelsOf, kernels), slot<table, &KernelsOf<int16_t>::kernels>
+#define MOST_TYPES(slot, table) slot<table, uint8_t>, slot<table, uint16_t>, slot<table, float>
+#define ALL_TYPES(slot, table) MOST_TYPES(slot, table), slot<table, int16_t>
 
 const ResizeKernel* resizeKernelTables() {
     static constexpr ResizeKernel slots[48] = {
-        EVERY_TYPE(severalChannels, nearestKernels, NearestOf, nearest),                          // 0
-        EVERY_TYPE(oneChannel, nearestKernels, NearestOf, nearest),                               // 4
-        EVERY_TYPE(fourChannels, nearestKernels, NearestOf, nearest),                             // 8
-        EVERY_TYPE(severalChannels, linearKernels, LinearOf, linear),                             // 12
-        EVERY_TYPE(oneChannel, linearKernels, LinearOf, linear),                                  // 16
-        EVERY_TYPE(severalChannels, resizeTapKernels, ResizeTapsOf, cubic),                       // 20
-        EVERY_TYPE(oneChannel, resizeTapKernels, ResizeTapsOf, cubic),                            // 24
-        EVERY_TYPE(severalChannels, resizeTapKernels, ResizeTapsOf, lanczos),                     // 28
-        EVERY_TYPE(oneChannel, resizeTapKernels, ResizeTapsOf, lanczos),                          // 32
-        ALL_BUT_16S(severalChannels, lagrangeCubicKernels, LagrangeCubicOf, lagrangeCubic),       // 36
-        ALL_BUT_16S(oneChannel, lagrangeCubicKernels, LagrangeCubicOf, lagrangeCubic),            // 39
-        ALL_BUT_16S(severalChannels, borderedLanczosKernels, BorderedLanczosOf, borderedLanczos), // 42
-        ALL_BUT_16S(oneChannel, borderedLanczosKernels, BorderedLanczosOf, borderedLanczos),      // 45
+        ALL_TYPES(severalChannels, nearestKernels),          // 0
+        ALL_TYPES(oneChannel, nearestKernels),               // 4
+        ALL_TYPES(fourChannels, nearestKernels),             // 8
+        ALL_TYPES(severalChannels, linearKernels),           // 12
+        ALL_TYPES(oneChannel, linearKernels),                // 16
+        ALL_TYPES(severalChannels, cubicKernels),            // 20
+        ALL_TYPES(oneChannel, cubicKernels),                 // 24
+        ALL_TYPES(severalChannels, lanczosKernels),          // 28
+        ALL_TYPES(oneChannel, lanczosKernels),               // 32
+        MOST_TYPES(severalChannels, lagrangeCubicKernels),   // 36
+        MOST_TYPES(oneChannel, lagrangeCubicKernels),        // 39
+        MOST_TYPES(severalChannels, borderedLanczosKernels), // 42
+        MOST_TYPES(oneChannel, borderedLanczosKernels),      // 45
     };
     return slots;
 }
 
 // Those of a mode, four for several channels and four for one; null if there is no such mode.
 static const ResizeKernel* kernelsFor(int32_t mode) {
-    static constexpr ResizeKernel means[] = {
-        EVERY_TYPE(severalChannels, reductionKernels, ReductionsOf, byArea),
-        EVERY_TYPE(oneChannel, reductionKernels, ReductionsOf, byArea)};
+    static constexpr ResizeKernel means[] = {ALL_TYPES(severalChannels, areaKernels),
+                                             ALL_TYPES(oneChannel, areaKernels)};
     switch (mode) {
     case resizeModeNearest:
         return resizeKernelTables();

@@ -1,6 +1,7 @@
 // Nearest neighbour: a pixel becomes the source pixel that its centre falls on.
 #include "image/resize/kernels.h"
 #include "image/resize/resize.h"
+#include "level/constants.h"
 
 #include <algorithm>
 
@@ -31,16 +32,7 @@ public:
     int rowSize() const { return count * pixelSize; }
 
     void copyRow(const T* src, T* dst) const {
-        switch (vectors) {
-        case 0:
-            return copyRow<0>(src, dst);
-        case 1:
-            return copyRow<1>(src, dst);
-        case 2:
-            return copyRow<2>(src, dst);
-        default:
-            return copyRow<3>(src, dst);
-        }
+        withConstant<0, 1, 2, 3>(vectors, [&](auto ofWindow) { copyRow<ofWindow>(src, dst); });
     }
 
 private:
@@ -122,13 +114,10 @@ void resizeNearest(const ResizeState& state) {
 template void resizeNearest<uint8_t, C1>(const ResizeState&);
 template void resizeNearest<uint8_t, AC4>(const ResizeState&);
 
-template <class T>
-constexpr NearestOf<T> nearestOf = {
-    {resizeNearest<T, C1>, resizeNearest<T, C3>, resizeNearest<T, C4>, resizeNearest<T, AC4>}};
-
-const NearestKernels* nearestKernels() {
-    static constexpr NearestKernels kernels = {nearestOf<uint8_t>, nearestOf<uint16_t>, nearestOf<int16_t>,
-                                               nearestOf<float>};
+const ResizeOfAllTypes* nearestKernels() {
+    static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
+        return {{resizeNearest<T, C1>, resizeNearest<T, C3>, resizeNearest<T, C4>, resizeNearest<T, AC4>}};
+    });
     return &kernels;
 }
 

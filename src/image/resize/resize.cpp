@@ -1,3 +1,4 @@
+// The exports: checks, the way from the source region to the pixels that are written, and their edges.
 #include "image/resize/resize.h"
 
 #include <algorithm>
@@ -26,13 +27,14 @@ static StatusCode modeError(int32_t interpolation) {
     return vekStsInterpolationErr;
 }
 
-StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRect* dstRoi, int32_t nChannel,
+static StatusCode getBufferSize(const RegionRect* srcRoi, const RegionRect* dstRoi, int32_t nChannel,
                                 int32_t interpolation, int32_t* pSize) {
     if (StatusCode error = nullError(srcRoi, dstRoi, pSize) ?: rectError(*srcRoi) ?: rectError(*dstRoi)
                                ?: errorIf(nChannel != 1 && nChannel != 3 && nChannel != 4, vekStsNumChannelsErr)
                                ?: modeError(interpolation)) {
         return error;
     }
+    // Hosts have been promised these sizes. No resize needs more.
     auto up = [](int64_t v, int64_t unit) { return (v + unit - 1) / unit * unit; };
     auto down = [](int64_t v, int64_t unit) { return v / unit * unit; };
     const int32_t mode = interpolation & ~edgeFlags;
@@ -193,14 +195,8 @@ static StatusCode resizeSqrPixel(const uint8_t* pSrc, RegionSize srcSize, int32_
     return vekStsNoErr;
 }
 
-#define RESIZE(name, layout)                                                                                 \
-    StatusCode name(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep, const RegionRect* srcRoi,      \
-                    uint8_t* pDst, int32_t dstStep, const RegionRect* dstRoi, double xFactor,                \
-                    double yFactor, double xShift, double yShift, int32_t interpolation, uint8_t* pBuffer) { \
-        return resizeSqrPixel<layout>(pSrc, srcSize, srcStep, srcRoi, pDst, dstStep, dstRoi, xFactor,        \
-                                      yFactor, xShift, yShift, interpolation, pBuffer);                      \
-    }
-RESIZE(vekiResizeSqrPixel_8u_C1R, C1)
-RESIZE(vekiResizeSqrPixel_8u_AC4R, AC4)
+EXPORT(vekiResizeGetBufSize) = getBufferSize;
+EXPORT(vekiResizeSqrPixel_8u_C1R) = resizeSqrPixel<C1>;
+EXPORT(vekiResizeSqrPixel_8u_AC4R) = resizeSqrPixel<AC4>;
 
 } // namespace zelto::LEVEL

@@ -1,3 +1,4 @@
+// What the taps of cubic and Lanczos kernels weigh, to the last bit.
 #include "image/resize/taps.h"
 
 #include "image/resize/lanczos3_table.h"
@@ -16,6 +17,8 @@ static void findTapsBy(Weigh weigh, const ResizeAxis& axis, Taps<count>* taps) {
     }
 }
 
+// The cubic through four pixels, and three of the family with parameters B and C: (1, 0), (0, 0.5), (0.5,
+// 0.3). They are written out in the way that gives the last bits.
 static double cubicWeight(int32_t mode, double distance) {
     const double a = distance, q = a * a;
     if (a >= 2) {

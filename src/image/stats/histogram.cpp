@@ -1,3 +1,5 @@
+// Numbers of pixels between levels. Each value of a pixel is counted, and intervals are differences of
+// running sums, except for small regions of words.
 #include "core/memory.h"
 #include "image/region.h"
 #include "image/stats/levels.h"
@@ -126,8 +128,8 @@ static StatusCode histogramError(const T* pSrc, int32_t srcStep, RegionSize roiS
                                            ?: levelsError(nLevels, vekStsHistoNofLevelsErr);
 }
 
-StatusCode vekiHistogramRange_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, int32_t* pHist,
-                                     const int32_t* pLevels, int32_t nLevels) {
+static StatusCode histogram_8u_C1(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, int32_t* pHist,
+                                  const int32_t* pLevels, int32_t nLevels) {
     if (StatusCode error = histogramError(pSrc, srcStep, roiSize, pHist, pLevels, nLevels)) {
         return error;
     }
@@ -135,9 +137,9 @@ StatusCode vekiHistogramRange_8u_C1R(const uint8_t* pSrc, int32_t srcStep, Regio
     return vekStsNoErr;
 }
 
-StatusCode vekiHistogramRange_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
-                                      int32_t* const pHist[3], const int32_t* const pLevels[3],
-                                      const int32_t nLevels[3]) {
+static StatusCode histogram_8u_AC4(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize,
+                                   int32_t* const pHist[3], const int32_t* const pLevels[3],
+                                   const int32_t nLevels[3]) {
     if (StatusCode error = nullError(pSrc, pHist, pLevels, nLevels)
                                ?: levelsError(pHist, pLevels, nLevels, vekStsHistoNofLevelsErr)
                                ?: sizeError(roiSize) ?: stepError(srcStep)) {
@@ -147,8 +149,8 @@ StatusCode vekiHistogramRange_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, Regi
     return vekStsNoErr;
 }
 
-StatusCode vekiHistogramRange_16u_C1R(const uint16_t* pSrc, int32_t srcStep, RegionSize roiSize,
-                                      int32_t* pHist, const int32_t* pLevels, int32_t nLevels) {
+static StatusCode histogram_16u_C1(const uint16_t* pSrc, int32_t srcStep, RegionSize roiSize, int32_t* pHist,
+                                   const int32_t* pLevels, int32_t nLevels) {
     if (StatusCode error = histogramError(pSrc, srcStep, roiSize, pHist, pLevels, nLevels)) {
         return error;
     }
@@ -160,5 +162,9 @@ StatusCode vekiHistogramRange_16u_C1R(const uint16_t* pSrc, int32_t srcStep, Reg
     histRangePairs_16u(pSrc, srcStep, roiSize, pHist, pLevels, nLevels);
     return vekStsNoErr;
 }
+
+EXPORT(vekiHistogramRange_8u_C1R) = histogram_8u_C1;
+EXPORT(vekiHistogramRange_8u_AC4R) = histogram_8u_AC4;
+EXPORT(vekiHistogramRange_16u_C1R) = histogram_16u_C1;
 
 } // namespace zelto::LEVEL

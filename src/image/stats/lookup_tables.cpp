@@ -1,3 +1,5 @@
+// Pixels that become what the interval between two levels says. The intervals make a table of all values of a
+// pixel, except for small regions of words.
 #include "core/memory.h"
 #include "image/region.h"
 #include "image/stats/kernels.h"
@@ -104,7 +106,7 @@ static StatusCode lut_C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstSte
         return error;
     }
     auto mapRows = [&](auto mapRow) {
-        forEachRow(pSrc, srcStep, pDst, dstStep, roiSize.width, roiSize.height, mapRow);
+        regionOf(pSrc, srcStep, pDst, dstStep, roiSize).forEachRow(mapRow);
         return vekStsNoErr;
     };
     auto useTable = [&](T* table) {
@@ -151,37 +153,29 @@ static StatusCode lut_8u_AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst
             tables[c][i] = table[i] << c % 2 * 8;
         }
     }
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(4) * roiSize.width, roiSize.height,
-               [&](const uint8_t* src, uint8_t* dst, int64_t n) {
-                   map([&](u8x16 x, u8x16 old) { return lookUp<4>(x, old, tables); }, dst, n, src, dst);
-               });
+    regionOf(pSrc, srcStep, pDst, dstStep, roiSize, AC4)
+        .forEachRow([&](const uint8_t* src, uint8_t* dst, int64_t n) {
+            map([&](u8x16 x, u8x16 old) { return lookUp<4>(x, old, tables); }, dst, n, src, dst);
+        });
     return vekStsNoErr;
 }
 
-#define ONE_CHANNEL(name, T, interpolation)                                                                  \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,            \
-                    const int32_t* pValues, const int32_t* pLevels, int32_t nLevels) {                       \
-        return lut_C1<interpolation>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);      \
-    }
-ONE_CHANNEL(vekiLUT_8u_C1R, uint8_t, stepwise)
-ONE_CHANNEL(vekiLUT_16u_C1R, uint16_t, stepwise)
-ONE_CHANNEL(vekiLUT_Linear_8u_C1R, uint8_t, linear)
-ONE_CHANNEL(vekiLUT_Linear_16u_C1R, uint16_t, linear)
+template <Interpolation interpolation>
+static StatusCode lutInPlace_8u_AC4(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
+                                    const int32_t* const pValues[3], const int32_t* const pLevels[3],
+                                    const int32_t nLevels[3]) {
+    return lut_8u_AC4<interpolation>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues, pLevels,
+                                     nLevels);
+}
 
-#define AC4_AND_IN_PLACE(name, nameInPlace, interpolation)                                                   \
-    StatusCode name(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,                    \
-                    RegionSize roiSize, const int32_t* const pValues[3], const int32_t* const pLevels[3],    \
-                    const int32_t nLevels[3]) {                                                              \
-        return lut_8u_AC4<interpolation>(pSrc, srcStep, pDst, dstStep, roiSize, pValues, pLevels, nLevels);  \
-    }                                                                                                        \
-    StatusCode nameInPlace(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,                         \
-                           const int32_t* const pValues[3], const int32_t* const pLevels[3],                 \
-                           const int32_t nLevels[3]) {                                                       \
-        return lut_8u_AC4<interpolation>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues,         \
-                                         pLevels, nLevels);                                                  \
-    }
-AC4_AND_IN_PLACE(vekiLUT_8u_AC4R, vekiLUT_8u_AC4IR, stepwise)
-AC4_AND_IN_PLACE(vekiLUT_Linear_8u_AC4R, vekiLUT_Linear_8u_AC4IR, linear)
+EXPORT(vekiLUT_8u_C1R) = lut_C1<stepwise>;
+EXPORT(vekiLUT_16u_C1R) = lut_C1<stepwise>;
+EXPORT(vekiLUT_8u_AC4R) = lut_8u_AC4<stepwise>;
+EXPORT(vekiLUT_8u_AC4IR) = lutInPlace_8u_AC4<stepwise>;
+EXPORT(vekiLUT_Linear_8u_C1R) = lut_C1<linear>;
+EXPORT(vekiLUT_Linear_16u_C1R) = lut_C1<linear>;
+EXPORT(vekiLUT_Linear_8u_AC4R) = lut_8u_AC4<linear>;
+EXPORT(vekiLUT_Linear_8u_AC4IR) = lutInPlace_8u_AC4<linear>;
 
 // With tables of the caller's.
 template <Layout layout, class T, class Entry>
@@ -192,15 +186,14 @@ static StatusCode lutApply(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
         return error;
     }
     constexpr int least = std::numeric_limits<T>::min();
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
-               [&](const T* src, T* dst, int64_t n) {
-                   for (int64_t x = 0; x < n; x += layout.channels) {
-                       for (int c = 0; c < layout.channels - layout.keepsAlpha; ++c) {
-                           const int value = elements(src)[x + c] - least;
-                           elements(dst)[x + c] = T(elements(pTables)[c * valuesOf<T> + value]);
-                       }
-                   }
-               });
+    regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout).forEachRow([&](const T* src, T* dst, int64_t n) {
+        for (int64_t x = 0; x < n; x += layout.channels) {
+            for (int c = 0; c < layout.channels - layout.keepsAlpha; ++c) {
+                const int value = elements(src)[x + c] - least;
+                elements(dst)[x + c] = T(elements(pTables)[c * valuesOf<T> + value]);
+            }
+        }
+    });
     return vekStsNoErr;
 }
 

@@ -65,15 +65,8 @@ static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
     return vekStsNoErr;
 }
 
-StatusCode vekiMinMax_8u_C1R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pMin,
-                             uint8_t* pMax) {
-    return minMax<C1>(pSrc, srcStep, roiSize, pMin, pMax);
-}
-
-StatusCode vekiMinMax_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t pMin[3],
-                              uint8_t pMax[3]) {
-    return minMax<AC4>(pSrc, srcStep, roiSize, pMin, pMax);
-}
+EXPORT(vekiMinMax_8u_C1R) = minMax<C1>;
+EXPORT(vekiMinMax_8u_AC4R) = minMax<AC4>;
 
 // ---- Functions that no export reaches ----
 

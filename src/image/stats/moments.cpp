@@ -1,3 +1,4 @@
+// The sums of x^p * y^q * pixel for p + q <= 3, and what they are around another point.
 #include "image/region.h"
 #include "level/objects.h"
 #include "simd/vector.h"
@@ -13,7 +14,7 @@ struct Moments : MomentState {
     explicit Moments(TableMemory&) : MomentState{momentKind} {}
 };
 
-StatusCode vekiMomentInitAlloc_64f(MomentState** ppState, uint32_t) {
+static StatusCode makeMoments(MomentState** ppState, uint32_t) {
     if (StatusCode error = nullError(ppState)) {
         return error;
     }
@@ -25,7 +26,7 @@ StatusCode vekiMomentInitAlloc_64f(MomentState** ppState, uint32_t) {
     return vekStsNoErr;
 }
 
-StatusCode vekiMomentFree_64f(MomentState* pState) {
+static StatusCode freeMoments(MomentState* pState) {
     return freeObject(pState, momentKind);
 }
 
@@ -94,8 +95,7 @@ static void momentRows_32f(const float* pSrc, int64_t srcStep, int64_t width, in
     }
 }
 
-StatusCode vekiMoments64f_32f_C1R(const float* pSrc, int32_t srcStep, RegionSize roiSize,
-                                  MomentState* pState) {
+static StatusCode findMoments(const float* pSrc, int32_t srcStep, RegionSize roiSize, MomentState* pState) {
     if (StatusCode error =
             nullError(pSrc, pState) ?: kindError(pState, momentKind) ?: stepError(srcStep) ?: sizeError(roiSize)
                                     ?: errorIf(srcStep < int64_t(4) * roiSize.width, vekStsStrideErr)) {
@@ -150,8 +150,8 @@ static double spatialMoment(const double m[4][4], int32_t mOrd, int32_t nOrd, do
     }
 }
 
-StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t mOrd, int32_t nOrd, int32_t channel,
-                                    RegionPoint roiOffset, double* pValue) {
+static StatusCode getSpatialMoment(const MomentState* pState, int32_t mOrd, int32_t nOrd, int32_t channel,
+                                   RegionPoint roiOffset, double* pValue) {
     const auto* moments = static_cast<const Moments*>(pState);
     if (StatusCode error = nullError(pState, pValue) ?: kindError(pState, momentKind)
                                ?: errorIf(mOrd < 0 || nOrd < 0 || int64_t(mOrd) + nOrd > 3, vekStsSizeErr)
@@ -161,5 +161,10 @@ StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t mOrd, int
     store(pValue, spatialMoment(moments->sums[channel], mOrd, nOrd, roiOffset.x, roiOffset.y));
     return vekStsNoErr;
 }
+
+EXPORT(vekiMomentInitAlloc_64f) = makeMoments;
+EXPORT(vekiMomentFree_64f) = freeMoments;
+EXPORT(vekiMoments64f_32f_C1R) = findMoments;
+EXPORT(vekiGetSpatialMoment_64f) = getSpatialMoment;
 
 } // namespace zelto::LEVEL

@@ -65,44 +65,40 @@ static StatusCode threshold(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
             map([&](V x) { return replaced(x); }, dst, n, src);
         }
     };
-    forEachRow(pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * roiSize.width, roiSize.height,
-               replaceRow);
+    regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout).forEachRow(replaceRow);
     return vekStsNoErr;
 }
 
-#define GREATER_IN_PLACE(name, T)                                                                            \
-    StatusCode name(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, T level, T value) {                  \
-        return threshold<replaceBeyond<greater>, C1, T>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize,   \
-                                                        &level, &value);                                     \
-    }
-GREATER_IN_PLACE(vekiThreshold_GTVal_8u_C1IR, uint8_t)
-GREATER_IN_PLACE(vekiThreshold_GTVal_16s_C1IR, int16_t)
-GREATER_IN_PLACE(vekiThreshold_GTVal_16u_C1IR, uint16_t)
-GREATER_IN_PLACE(vekiThreshold_GTVal_32f_C1IR, float)
-
-#define LESS(name, T)                                                                                        \
-    StatusCode name(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize, T level,   \
-                    T value) {                                                                               \
-        return threshold<replaceBeyond<less>, C1>(pSrc, srcStep, pDst, dstStep, roiSize, &level, &value);    \
-    }
-LESS(vekiThreshold_LTVal_8u_C1R, uint8_t)
-LESS(vekiThreshold_LTVal_16s_C1R, int16_t)
-LESS(vekiThreshold_LTVal_16u_C1R, uint16_t)
-LESS(vekiThreshold_LTVal_32f_C1R, float)
-
-StatusCode vekiThreshold_LTVal_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
-                                       RegionSize roiSize, const uint8_t levels[3], const uint8_t values[3]) {
-    return threshold<replaceBeyond<less>, AC4>(pSrc, srcStep, pDst, dstStep, roiSize, levels, values);
+// With one threshold and one value.
+template <ThresholdCmpCode code, class T>
+static StatusCode thresholdC1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
+                              T level, T value) {
+    return threshold<replaceBeyond<code>, C1>(pSrc, srcStep, pDst, dstStep, roiSize, &level, &value);
 }
 
-#define AC4_IN_PLACE(name, code)                                                                             \
-    StatusCode name(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize, const uint8_t levels[3],       \
-                    const uint8_t values[3]) {                                                               \
-        return threshold<replaceBeyond<code>, AC4, uint8_t>(pSrcDst, srcDstStep, pSrcDst, srcDstStep,        \
-                                                            roiSize, levels, values);                        \
-    }
-AC4_IN_PLACE(vekiThreshold_GTVal_8u_AC4IR, greater)
-AC4_IN_PLACE(vekiThreshold_LTVal_8u_AC4IR, less)
+template <ThresholdCmpCode code, class T>
+static StatusCode thresholdC1InPlace(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, T level, T value) {
+    return thresholdC1<code, T>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, level, value);
+}
+
+template <ThresholdCmpCode code, class T>
+static StatusCode thresholdAC4InPlace(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, const T levels[3],
+                                      const T values[3]) {
+    return threshold<replaceBeyond<code>, AC4, T>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, levels,
+                                                  values);
+}
+
+EXPORT(vekiThreshold_GTVal_8u_C1IR) = thresholdC1InPlace<greater>;
+EXPORT(vekiThreshold_GTVal_16s_C1IR) = thresholdC1InPlace<greater>;
+EXPORT(vekiThreshold_GTVal_16u_C1IR) = thresholdC1InPlace<greater>;
+EXPORT(vekiThreshold_GTVal_32f_C1IR) = thresholdC1InPlace<greater>;
+EXPORT(vekiThreshold_LTVal_8u_C1R) = thresholdC1<less>;
+EXPORT(vekiThreshold_LTVal_16s_C1R) = thresholdC1<less>;
+EXPORT(vekiThreshold_LTVal_16u_C1R) = thresholdC1<less>;
+EXPORT(vekiThreshold_LTVal_32f_C1R) = thresholdC1<less>;
+EXPORT(vekiThreshold_LTVal_8u_AC4R) = threshold<replaceBeyond<less>, AC4>;
+EXPORT(vekiThreshold_GTVal_8u_AC4IR) = thresholdAC4InPlace<greater>;
+EXPORT(vekiThreshold_LTVal_8u_AC4IR) = thresholdAC4InPlace<less>;
 
 template <auto op, class T, class... Numbers>
 constexpr Layouts<T, Numbers...> everyLayout = {

@@ -90,7 +90,7 @@ struct ImageDct : ImageDctSpec {
 
 template <Layout layout>
 static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                 const ImageDctSpec* pSpec) {
+                                 const ImageDctSpec* pSpec, uint8_t*) {
     if (StatusCode error = nullError(pSpec) ?: kindError(pSpec, imageDctKind) ?: nullError(pSrc, pDst)
                                             ?: stepError(srcStep, dstStep)) {
         return error;
@@ -112,8 +112,7 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
         return vekStsMemAllocErr;
     }
     for (int64_t y = 0; y < size.height; y += rowsAtOnce) {
-        Region<float> few = region.fromRow(y);
-        few.height = min(few.height, rowsAtOnce);
+        const Region<float> few = region.rows(y, rowsAtOnce);
         // Calls move for up to four values of each row in a vector and the place of the first ones in block.
         auto each = [&](auto move) {
             float* place = block.data();
@@ -147,17 +146,7 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
     return vekStsNoErr;
 }
 
-StatusCode vekiDCTFwd_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                              const ImageDctSpec* pDCTSpec, uint8_t*) {
-    return transformImage<C1>(pSrc, srcStep, pDst, dstStep, pDCTSpec);
-}
-
-StatusCode vekiDCTFwd_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                               const ImageDctSpec* pDCTSpec, uint8_t*) {
-    return transformImage<AC4>(pSrc, srcStep, pDst, dstStep, pDCTSpec);
-}
-
-StatusCode vekiDCTFwdInitAlloc_32f(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t) {
+static StatusCode makeDct(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t) {
     if (StatusCode error = nullError(ppDCTSpec) ?: sizeError(roiSize)) {
         return error;
     }
@@ -171,8 +160,13 @@ StatusCode vekiDCTFwdInitAlloc_32f(ImageDctSpec** ppDCTSpec, RegionSize roiSize,
     return vekStsNoErr;
 }
 
-StatusCode vekiDCTFwdFree_32f(ImageDctSpec* pDCTSpec) {
+static StatusCode freeDct(ImageDctSpec* pDCTSpec) {
     return freeObject(pDCTSpec, imageDctKind);
 }
+
+EXPORT(vekiDCTFwdInitAlloc_32f) = makeDct;
+EXPORT(vekiDCTFwdFree_32f) = freeDct;
+EXPORT(vekiDCTFwd_32f_C1R) = transformImage<C1>;
+EXPORT(vekiDCTFwd_32f_AC4R) = transformImage<AC4>;
 
 } // namespace zelto::LEVEL

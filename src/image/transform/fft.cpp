@@ -159,27 +159,13 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
     return vekStsNoErr;
 }
 
-#define FFT(name, inverse, layout)                                                                           \
-    StatusCode name(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,                        \
-                    const ImageFftSpec* pFFTSpec, uint8_t* pBuffer) {                                        \
-        return transformImage<inverse, layout>(pSrc, srcStep, pDst, dstStep, pFFTSpec, pBuffer);             \
-    }
-FFT(vekiFFTFwd_RToPack_32f_C1R, false, C1)
-FFT(vekiFFTFwd_RToPack_32f_C4R, false, C4)
-FFT(vekiFFTFwd_RToPack_32f_AC4R, false, AC4)
-FFT(vekiFFTInv_PackToR_32f_C1R, true, C1)
-FFT(vekiFFTInv_PackToR_32f_C4R, true, C4)
-FFT(vekiFFTInv_PackToR_32f_AC4R, true, AC4)
+template <Layout layout>
+static StatusCode invertInPlace(float* pSrcDst, int32_t srcDstStep, const ImageFftSpec* pSpec,
+                                uint8_t* pBuffer) {
+    return transformImage<true, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, pSpec, pBuffer);
+}
 
-#define INVERSE_IN_PLACE(name, layout)                                                                       \
-    StatusCode name(float* pSrcDst, int32_t srcDstStep, const ImageFftSpec* pFFTSpec, uint8_t* pBuffer) {    \
-        return transformImage<true, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, pFFTSpec, pBuffer);    \
-    }
-INVERSE_IN_PLACE(vekiFFTInv_PackToR_32f_C1IR, C1)
-INVERSE_IN_PLACE(vekiFFTInv_PackToR_32f_AC4IR, AC4)
-
-StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag,
-                                  int32_t) {
+static StatusCode makeFft(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag, int32_t) {
     if (StatusCode error =
             nullError(ppFFTSpec) ?: orderError(min(orderX, orderY), max(orderX, orderY), flag)) {
         return error;
@@ -193,8 +179,19 @@ StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orderX, int3
     return vekStsNoErr;
 }
 
-StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec) {
+static StatusCode freeFft(ImageFftSpec* pFFTSpec) {
     return freeObject(pFFTSpec, imageFftKind);
 }
+
+EXPORT(vekiFFTInitAlloc_R_32f) = makeFft;
+EXPORT(vekiFFTFree_R_32f) = freeFft;
+EXPORT(vekiFFTFwd_RToPack_32f_C1R) = transformImage<false, C1>;
+EXPORT(vekiFFTFwd_RToPack_32f_C4R) = transformImage<false, C4>;
+EXPORT(vekiFFTFwd_RToPack_32f_AC4R) = transformImage<false, AC4>;
+EXPORT(vekiFFTInv_PackToR_32f_C1R) = transformImage<true, C1>;
+EXPORT(vekiFFTInv_PackToR_32f_C4R) = transformImage<true, C4>;
+EXPORT(vekiFFTInv_PackToR_32f_AC4R) = transformImage<true, AC4>;
+EXPORT(vekiFFTInv_PackToR_32f_C1IR) = invertInPlace<C1>;
+EXPORT(vekiFFTInv_PackToR_32f_AC4IR) = invertInPlace<AC4>;
 
 } // namespace zelto::LEVEL

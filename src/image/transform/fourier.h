@@ -2,6 +2,7 @@
 // lanes, so that rows, columns and interleaved channels differ only in how they are loaded and stored.
 #pragma once
 
+#include "level/constants.h"
 #include "simd/vector.h"
 
 #include <cmath>
@@ -191,12 +192,6 @@ static inline void fillOrder(int32_t* order, int64_t points, int64_t first = 0, 
     for (int j = 0; j < parts; ++j) {
         fillOrder(order + j * n, n, first + partAt(j, parts) * step, parts * step);
     }
-}
-
-// Calls body with the one of the constants that n is.
-template <int... constants, class Body>
-[[gnu::always_inline]] inline void withConstant(int64_t n, Body body) {
-    ((n == constants ? body(std::integral_constant<int, constants>()) : void()), ...);
 }
 
 // Makes points k, k + n, k + 2n .. of the transform of `parts` parts with n points each from the same points
