@@ -154,7 +154,7 @@ Given<float> powersOfTwo(Layout layout) {
             given.sizes.push_back({width, height});
         }
     }
-    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4}, {2, 4096}};
+    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4}, {2, 4096}, {1024, 1}, {1, 256}};
     given.sizes.insert(given.sizes.end(), large.begin(), large.end());
     return given;
 }
@@ -185,7 +185,7 @@ TEST(Transform, fourier) {
 TEST(Transform, fourierInPlace) {
     auto expect = [](auto function, Layout layout) {
         Given<float> given = powersOfTwo(layout);
-        given.sizes = {{1, 1}, {8, 2}, {32, 64}};
+        given.sizes = {{1, 1}, {8, 2}, {32, 64}, {512, 1}, {1, 128}};
         expectImage<float>(
             given,
             [=](float* srcDst, int step, RegionSize size) {
@@ -277,7 +277,7 @@ auto cosineCall(decltype(vekiDCTFwd_32f_C1R) function) {
 TEST(Transform, cosine) {
     const int lengths[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 16, 18, 20, 21, 25, 30, 32, 35, 49, 64};
     const int count = std::size(lengths);
-    std::vector<RegionSize> sizes = {{128, 60}, {200, 75}, {256, 9}};
+    std::vector<RegionSize> sizes = {{128, 60}, {200, 75}, {256, 9}, {1000, 1}, {1, 300}};
     for (int i = 0; i < count; ++i) {
         sizes.push_back({lengths[i], lengths[count - 1 - i]});
         sizes.push_back({lengths[i], lengths[i * 5 % count]});
@@ -290,10 +290,22 @@ TEST(Transform, cosine) {
         }
         expectImage<float>(given, cosineCall(function), cosineTransform);
         // Prime factors that take a convolution.
-        given.sizes = {{11, 11}, {13, 2}, {1, 17}, {26, 11}, {101, 46}, {8, 683}};
+        given.sizes = {{11, 11}, {13, 2}, {1, 17}, {26, 11}, {101, 46}, {8, 683}, {75, 1}};
         given.error = 1e-6;
         expectImage<float>(given, cosineCall(function), cosineTransform);
     }
+}
+
+// Longer than anything by the definition: a row of ones becomes one number.
+TEST(Transform, cosineOfALongRow) {
+    forEachLevel([] {
+        constexpr RegionSize size = {100003, 1}; // a prime
+        constexpr int32_t step = 4 * size.width;
+        std::vector<float> row(size.width, 1);
+        EXPECT_EQ(vekiDCTFwd_32f_C1R(row.data(), step, row.data(), step, Dct(size), nullptr), 0);
+        row[0] -= std::sqrt(float(size.width));
+        EXPECT_LT(std::abs(*std::ranges::max_element(row, {}, [](float x) { return std::abs(x); })), 1e-3);
+    });
 }
 
 // The steps of the cosines of 8 values: the results of each are rounded.

@@ -98,10 +98,22 @@ template <int limit = 32>
     return bytes >= 4 ? ends(uint32_t()) : bytes >= 2 ? ends(uint16_t()) : bytes ? load<uint8_t>(p) : 0;
 }
 
+#ifdef __AVX__
+// Which of eight lanes are among the first `count`: AVX loads and stores lanes of 32 bits by such a mask.
+[[gnu::always_inline]] inline __m256i firstOfEight(int count) {
+    return __m256i(IntVector{0, 1, 2, 3, 4, 5, 6, 7} < count);
+}
+#endif
+
 // The first `count` lanes from p, the others 0; nothing behind them is read. Put together in memory, the
 // vector would have to wait until its pieces are written.
 template <class V>
 [[gnu::always_inline]] inline V loadPart(const void* p, int count) {
+#ifdef __AVX__
+    if constexpr (sizeof(V) == 32 && sizeof(LaneOf<V>) == 4) {
+        return V(_mm256_maskload_ps(static_cast<const float*>(p), firstOfEight(count)));
+    }
+#endif
     const char* from = static_cast<const char*>(p);
     const size_t bytes = count * sizeof(LaneOf<V>), whole = bytes / 8;
     const uint64_t rest = loadBytes(from + 8 * whole, bytes % 8);
@@ -114,6 +126,12 @@ template <class V>
 
 template <class V>
 [[gnu::always_inline]] inline void storePart(void* p, V v, int count) {
+#ifdef __AVX__
+    if constexpr (sizeof(V) == 32 && sizeof(LaneOf<V>) == 4) {
+        _mm256_maskstore_ps(static_cast<float*>(p), firstOfEight(count), __m256(v));
+        return;
+    }
+#endif
     copyPart<sizeof(V)>(p, &v, count * sizeof(LaneOf<V>));
 }
 
@@ -299,13 +317,15 @@ template <class V>
 struct Separated {
     V even, odd;
 };
-[[gnu::always_inline]] inline Separated<FloatVector> separate(FloatVector low, FloatVector high) {
-#ifdef __AVX__
-    return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
-            __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
-#else
-    return {__builtin_shufflevector(low, high, 0, 2, 4, 6), __builtin_shufflevector(low, high, 1, 3, 5, 7)};
-#endif
+template <class V>
+[[gnu::always_inline]] inline Separated<V> separate(V low, V high) {
+    if constexpr (lanesOf<V> == 8) {
+        return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
+                __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
+    } else {
+        return {__builtin_shufflevector(low, high, 0, 2, 4, 6),
+                __builtin_shufflevector(low, high, 1, 3, 5, 7)};
+    }
 }
 
 // Rows of four lanes become columns and back.

@@ -2,33 +2,42 @@
 // = sqrt(1 / n), s(k) = sqrt(2 / n).
 #pragma once
 
-#include "image/transform/fourier.h"
+#include "image/transform/line.h"
 #include "image/transform/lines.h"
-#include "level/objects.h"
 
 namespace zelto::LEVEL {
 
-// For lines of one length. The Fourier transform behind that of the cosines is a convolution of more points
-// if the length has prime factors above 7.
+// For lines of one length, or for a single one. The Fourier transform behind that of the cosines is a
+// convolution of more points if the length has prime factors above 7, or if the lanes of a vector can't share
+// the single line.
 struct CosineTables {
-    int64_t length, points;
+    int64_t length;
+    bool isLine; // single, and long enough to be shared
+    int64_t points;
     Complex<float>* rotations;
     Complex<float>*chirp, *filter; // of a convolution
-    Factors* factors;
+    LineTables line;
+    Factors* factors; // for lines side by side
     int32_t* order;
 
-    CosineTables(TableMemory& memory, int64_t n)
-        : length(n), points(pointsFor(n)), rotations(memory.take<Complex<float>>(n / 2 + 1)),
-          chirp(memory.take<Complex<float>>(isConvolution() ? n : 0)),
+    CosineTables(TableMemory& memory, int64_t n, bool isSingle)
+        : length(n), isLine(isSingle && n >= 16), points(enoughFor(n)),
+          rotations(memory.take<Complex<float>>(n + 8)),
+          chirp(memory.take<Complex<float>>(isConvolution() ? n + 8 : 0)),
           filter(memory.take<Complex<float>>(isConvolution() ? points : 0)),
-          factors(memory.take<Factors>(factorRecords(points))), order(memory.take<int32_t>(points)) {}
+          line(memory, isLine ? points : 0),
+          factors(memory.take<Factors>(isLine ? 0 : factorRecords(points))),
+          order(memory.take<int32_t>(isLine ? 0 : points)) {}
 
-    static int64_t pointsFor(int64_t n) {
-        if (isSmooth(n)) {
+    int64_t enoughFor(int64_t n) const {
+        auto fits = [&](int64_t count, int multiple) {
+            return isSmooth(count) && (!isLine || count % multiple == 0);
+        };
+        if (fits(n, 4)) {
             return n;
         }
         int64_t enough = 2 * n;
-        while (!isSmooth(enough)) {
+        while (!fits(enough, 64)) {
             ++enough;
         }
         return enough;
@@ -36,23 +45,36 @@ struct CosineTables {
     // Whether n has no prime factor above 7.
     static bool isSmooth(int64_t n) { return n == 1 || (partsOf(n) && isSmooth(n / partsOf(n))); }
     bool isConvolution() const { return points != length; }
+    int64_t lineRoom() const { return (isConvolution() ? 4 : 2) * points; }
 
-    void fill() const {
+    void fill() {
         const double n = double(length);
-        for (int64_t k = 0; k <= length / 2; ++k) {
+        for (int64_t k = 0; k < length; ++k) {
             const double scale = sqrt((k ? 0.5 : 0.25) / n), angle = std::numbers::pi * double(k) / (2 * n);
             rotations[k] = {float(scale * cos(angle)), float(scale * sin(angle))};
         }
-        fillFactors(factors, points);
-        fillOrder(order, points);
+        if (isLine) {
+            line.fill();
+        } else {
+            fillFactors(factors, points);
+            forEachPlace(points, [&](int64_t place, int64_t point) { order[place] = int32_t(point); });
+        }
         if (isConvolution()) {
             for (int64_t k = 0; k < length; ++k) {
                 chirp[k] = turnBy(double(k * k % (2 * length)) / (2 * n));
             }
+            auto point = [&](int64_t i) {
+                const int64_t k = min(i, points - i);
+                return k < length ? Complex<float>{chirp[k].re, -chirp[k].im} * (1 / float(points))
+                                  : Complex<float>{0, 0};
+            };
+            if (isLine) {
+                line.withVector(
+                    [&]<class V>(V) { line.transformEach(reinterpret_cast<Complex<V>*>(filter), point); });
+                return;
+            }
             for (int64_t i = 0; i < points; ++i) {
-                const int64_t k = min(int64_t(order[i]), points - order[i]);
-                filter[i] = k < length ? Complex<float>{chirp[k].re, -chirp[k].im} * (1 / float(points))
-                                       : Complex<float>{0, 0};
+                filter[i] = point(order[i]);
             }
             transformAnyInPlace(filter, points, factors);
         }
@@ -134,6 +156,43 @@ static void transformColumns(const Region<float>& region, const CosineTables& ta
             put(k, re * by.re + im * by.im);
         });
     }
+}
+
+// Transforms a single line. work has room for tables.lineRoom() values.
+static void transformCosineLine(const float* src, float* dst, float* work, const CosineTables& tables) {
+    if (!tables.isLine) {
+        Complex<f32x4> few[2 * 32];
+        transformColumns<C1>({src, sizeof(float), dst, sizeof(float), 1, tables.length}, tables, few);
+        return;
+    }
+    const LineTables& line = tables.line;
+    const int64_t length = tables.length;
+    auto value = [&](int64_t j) {
+        const int64_t i = 2 * j < length ? 2 * j : 2 * (length - j) - 1;
+        return elements(src)[i].value;
+    };
+    line.withVector([&]<class V>(V) {
+        constexpr int lanes = lanesOf<V>;
+        auto* z = reinterpret_cast<Complex<V>*>(work);
+        if (tables.isConvolution()) {
+            Complex<V>* other = z + line.points / lanes;
+            line.transformEach(other, [&](int64_t j) INLINED {
+                return j < length ? tables.chirp[j] * value(j) : Complex<float>{0, 0};
+            });
+            const auto* filter = reinterpret_cast<const Complex<V>*>(tables.filter);
+            line.transform(z,
+                           [&](int64_t k) INLINED { return swapped(other[k / lanes] * filter[k / lanes]); });
+            for (int64_t k = 0; k < length; k += lanes) {
+                z[k / lanes] = swapped(z[k / lanes]) * loadPoints<V>(tables.chirp + k);
+            }
+        } else {
+            line.transformEach(z, [&](int64_t j) INLINED { return Complex<float>{value(j), 0}; });
+        }
+        forEachVector<V>(length, [&](int64_t k, auto some) {
+            const Complex<V> point = z[k / lanes], by = loadPoints<V>(tables.rotations + k);
+            some.store(dst + k, inLaneOrder((point.re * by.re + point.im * by.im) * 2));
+        });
+    });
 }
 
 } // namespace zelto::LEVEL

@@ -31,7 +31,7 @@ template <class V>
 
 template <Layout layout>
 static void transformBlock(const Region<float>& region) {
-    const Region<float> result = {region.dst, region.dstStep, region.dst, region.dstStep, region.width, 8};
+    const Region<float> result = region.inPlace();
     auto first = [](FloatVector* v) { sumsAndDifferences(v); };
     auto second = [](FloatVector* v) { unscaledCosines(v); };
     auto rows = [](const Region<float>& lines, auto... steps) {
@@ -85,7 +85,8 @@ struct ImageDct : ImageDctSpec {
     CosineTables rows, columns;
 
     ImageDct(TableMemory& memory, RegionSize roiSize)
-        : ImageDctSpec{imageDctKind}, size(roiSize), rows(memory, size.width), columns(memory, size.height) {}
+        : ImageDctSpec{imageDctKind}, size(roiSize), rows(memory, size.width, size.height == 1),
+          columns(memory, size.height, size.width == 1) {}
 };
 
 template <Layout layout>
@@ -98,14 +99,24 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
     using V = FloatVector;
     const auto& dct = *static_cast<const ImageDct*>(pSpec);
     const RegionSize size = dct.size;
-    const int64_t width = int64_t(size.width) * layout.channels;
-    const Region<float> region = {pSrc, srcStep, pDst, dstStep, width, size.height};
+    const Region<float> region = regionOf(pSrc, srcStep, pDst, dstStep, size, layout);
     if (size.width == 8 && size.height == 8) {
         transformBlock<layout>(region);
         return vekStsNoErr;
     }
+    if (min(size.width, size.height) == 1) {
+        const CosineTables& longer = size.height == 1 ? dct.rows : dct.columns;
+        const Scratch<float> line(longer.length), z(longer.lineRoom());
+        if (!line || !z) {
+            return vekStsMemAllocErr;
+        }
+        forEachLine<layout>(region, line.data(), [&](const float* src, float* dst) {
+            transformCosineLine(src, dst, z.data(), longer);
+        });
+        return vekStsNoErr;
+    }
     constexpr int64_t floats = 2 * lanesOf<V>, rowsAtOnce = floats / layout.channels;
-    const int64_t strip = min(width, 4 * floats), pairs = (strip + floats - 1) / floats;
+    const int64_t strip = min(region.width, 4 * floats), pairs = (strip + floats - 1) / floats;
     const Scratch<Complex<V>> z(2 * max(dct.rows.points, dct.columns.points * pairs));
     const Scratch<float> block(size.width * floats); // for rows, which become columns
     if (!z || !block) {
@@ -140,8 +151,7 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
             store(x, v, n);
         });
     }
-    const Region<float> result = {pDst, dstStep, pDst, dstStep, width, size.height};
-    result.inStrips(
+    region.inPlace().inStrips(
         strip, [&](const Region<float>& part) { transformColumns<layout>(part, dct.columns, z.data()); });
     return vekStsNoErr;
 }

@@ -1,19 +1,22 @@
 // The two-dimensional Fourier transform of real images. A spectrum takes the place of its image: of the
 // columns 0 to width / 2 that are not the mirror of others, the first and the last belong to real signals and
 // have one float a row, all others two.
-#include "image/transform/lines.h"
 #include "image/transform/real_lines.h"
 
 namespace zelto::LEVEL {
 
 struct ImageFft : ImageFftSpec {
     int64_t width, height;
+    bool isLine;
     Scales scales;
+    LineTables line;
     FourierTables tables;
 
     ImageFft(TableMemory& memory, int32_t orderX, int32_t orderY, int32_t flag)
         : ImageFftSpec{imageFftKind}, width(int64_t(1) << orderX), height(int64_t(1) << orderY),
-          scales(flag, double(width) * double(height)), tables(memory, max(width, height), height) {}
+          isLine(min(width, height) == 1), scales(flag, double(width) * double(height)),
+          line(memory, isLine ? width * height / 2 : 0),
+          tables(memory, max(width, height), isLine ? 1 : max(width / 2, height)) {}
 };
 
 // `lanes` complex values lie as two vectors in a row: real and imaginary parts by turns, or pixels of them.
@@ -113,6 +116,19 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
     }
 }
 
+// A host's buffer or, as the heap would take longer than a small transform, memory on the stack.
+struct WorkMemory {
+    alignas(32) char few[8192];
+    const Scratch<char> heap;
+    char* const start; // null if there is too little
+
+    [[gnu::always_inline]] WorkMemory(uint8_t* pBuffer, int64_t bytes)
+        : heap(pBuffer || bytes <= int64_t(sizeof few) ? 0 : bytes),
+          start(pBuffer                        ? reinterpret_cast<char*>((uintptr_t(pBuffer) + 15) & -16)
+                : bytes <= int64_t(sizeof few) ? few
+                                               : heap.data()) {}
+};
+
 template <bool inverse, Layout layout>
 static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                  const ImageFftSpec* pSpec, uint8_t* pBuffer) {
@@ -121,40 +137,47 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
         return error;
     }
     const auto& fft = *static_cast<const ImageFft*>(pSpec);
+    const int64_t width = fft.width * layout.channels;
+    const Region<float> whole = {pSrc, srcStep, pDst, dstStep, width, fft.height};
+    if (fft.isLine) {
+        const int64_t length = fft.width * fft.height, lines = isDense<layout>(whole) ? 1 : 2;
+        const WorkMemory work(pBuffer, lines * length * int64_t(sizeof(float)));
+        if (!work.start) {
+            return vekStsMemAllocErr;
+        }
+        auto* z = reinterpret_cast<float*>(work.start);
+        forEachLine<layout>(whole, z + length, [&](const float* src, float* dst) {
+            transformRealLine<inverse>(src, dst, z, fft.scales[inverse], fft.line, fft.tables);
+        });
+        return vekStsNoErr;
+    }
+
     // Points of several vectors side by side are faster, of more where rows lie pages apart, if there is so
     // much memory. A host's buffer has room for one: it has 64 bytes for each row or 16 for each column.
     constexpr int64_t pointBytes = sizeof(Complex<FloatVector>);
-    const int64_t most =
-        min(int64_t(fft.width * layout.channels < 2048 ? 8 : 16), INT32_MAX / (fft.height * pointBytes));
+    const int64_t most = min(int64_t(width < 2048 ? 8 : 16), INT32_MAX / (fft.height * pointBytes));
     const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(most, fft.width / (2 * floatLanes)));
-    const Scratch<char> scratch(pBuffer ? 0 : max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
-    if (!pBuffer && !scratch) {
+    const WorkMemory work(pBuffer, max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
+    if (!work.start) {
         return vekStsMemAllocErr;
     }
-    char* work = pBuffer ? reinterpret_cast<char*>((uintptr_t(pBuffer) + 15) & -16) : scratch.data();
-
     auto rows = [&](const Region<float>& region) {
         if (pBuffer && fft.width > 2 * fft.height) {
-            transformRows<inverse, layout, f32x4>(region, fft, work);
+            transformRows<inverse, layout, f32x4>(region, fft, work.start);
         } else {
-            transformRows<inverse, layout, FloatVector>(region, fft, work);
+            transformRows<inverse, layout, FloatVector>(region, fft, work.start);
         }
     };
     auto columns = [&](const Region<float>& region) {
-        transformColumns<inverse, layout>(region, fft, vectors, work);
-        transformRealColumns<inverse, layout>(region, fft, work);
+        transformColumns<inverse, layout>(region, fft, vectors, work.start);
+        transformRealColumns<inverse, layout>(region, fft, work.start);
     };
-    const int64_t width = fft.width * layout.channels;
-    const Region<float> whole = {pSrc, srcStep, pDst, dstStep, width, fft.height};
-    const Region<float> result = {pDst, dstStep, pDst, dstStep, width, fft.height};
-    if (fft.height == 1) {
-        rows(whole);
-    } else if (inverse) {
+    if (inverse) {
         columns(whole);
-        rows(result);
+        rows(whole.inPlace());
     } else {
         rows(whole);
-        columns(result);
+        columns(whole.inPlace());
     }
     return vekStsNoErr;
 }
@@ -174,6 +197,7 @@ static StatusCode makeFft(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orde
     if (!fft) {
         return vekStsMemAllocErr;
     }
+    fft->line.fill();
     fft->tables.fill();
     *ppFFTSpec = fft;
     return vekStsNoErr;

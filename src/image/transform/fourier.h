@@ -181,16 +181,18 @@ static inline void fillFactors(Factors* table, int64_t points) {
     }
 }
 
-// Which point the transforms in place expect at each place. For powers of two that is bit-reversed order.
-static inline void fillOrder(int32_t* order, int64_t points, int64_t first = 0, int64_t step = 1) {
+// Calls put(place, point) for every place with the point that the transforms in place expect there. For
+// powers of two that is bit-reversed order.
+template <class Put>
+static void forEachPlace(int64_t points, Put put, int64_t place = 0, int64_t first = 0, int64_t step = 1) {
     if (points == 1) {
-        *order = int32_t(first);
+        put(place, first);
         return;
     }
     const int parts = partsOf(points);
     const int64_t n = points / parts;
     for (int j = 0; j < parts; ++j) {
-        fillOrder(order + j * n, n, first + partAt(j, parts) * step, parts * step);
+        forEachPlace(n, put, place + j * n, first + partAt(j, parts) * step, parts * step);
     }
 }
 
@@ -227,7 +229,7 @@ static void transformInPlace(Complex<V>* z, int64_t points, const Factors* table
     });
 }
 
-// The same for lengths that have prime factors 3, 5 and 7 too, in the order of fillOrder.
+// The same for lengths that have prime factors 3, 5 and 7 too, in the order of forEachPlace.
 template <class V>
 static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* table) {
     if (isPowerOfTwo(points)) {

@@ -88,4 +88,35 @@ template <class V, Layout layout, class Body>
     }
 }
 
+// ---- Images of a single row or column ----
+
+// Whether all values lie side by side.
+template <Layout layout>
+[[gnu::always_inline]] inline bool isDense(const Region<float>& image) {
+    constexpr int64_t next = sizeof(float);
+    return layout.channels == 1 && (image.height == 1 || (image.srcStep == next && image.dstStep == next));
+}
+
+// Calls body(src, dst) for the line of each channel. If the image isn't dense, both are `between`, where a
+// line is brought together.
+template <Layout layout, class Body>
+static void forEachLine(const Region<float>& image, float* between, Body body) {
+    if (isDense<layout>(image)) {
+        body(image.src, image.dst);
+        return;
+    }
+    constexpr int64_t pixel = layout.channels * sizeof(float);
+    const bool isRow = image.height == 1;
+    const int64_t length = isRow ? image.width / layout.channels : image.height;
+    for (int c = 0; c < (layout.keepsAlpha ? 3 : layout.channels); ++c) {
+        for (int64_t i = 0; i < length; ++i) {
+            between[i] = elements(rowAt(image.src + c, isRow ? pixel : image.srcStep, i))[0];
+        }
+        body(between, between);
+        for (int64_t i = 0; i < length; ++i) {
+            elements(rowAt(image.dst + c, isRow ? pixel : image.dstStep, i))[0] = between[i];
+        }
+    }
+}
+
 } // namespace zelto::LEVEL

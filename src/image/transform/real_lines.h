@@ -2,8 +2,8 @@
 // 0, then the real and the imaginary parts of points 1 to n / 2 - 1, then point n / 2.
 #pragma once
 
-#include "image/transform/fourier.h"
-#include "level/objects.h"
+#include "image/transform/line.h"
+#include "image/transform/lines.h"
 
 namespace zelto::LEVEL {
 
@@ -28,17 +28,17 @@ struct Scales {
 
 // For lines of `length` values and of fewer, and for `points` complex ones and fewer; all are powers of two.
 struct FourierTables {
-    int64_t length, points;
-    Complex<float>* turns; // -i * e^(-2 pi i k / length) for k = 0 to a quarter of the length
+    int64_t length;
+    Complex<float>* turns; // -i * e^(-2 pi i k / length) for k = 0 to half the length
+    int64_t points;
     Factors* factors;
 
     FourierTables(TableMemory& memory, int64_t mostValues, int64_t mostPoints)
-        : length(mostValues), points(max(mostValues / 2, mostPoints)),
-          turns(memory.take<Complex<float>>(length / 4 + 1)),
+        : length(mostValues), turns(memory.take<Complex<float>>(length / 2 + 1)), points(mostPoints),
           factors(memory.take<Factors>(factorRecords(points))) {}
 
     void fill() const {
-        for (int64_t k = 0; k <= length / 4; ++k) {
+        for (int64_t k = 0; k <= length / 2; ++k) {
             turns[k] = turned(turnBy(double(k) / double(length)), 2);
         }
         fillFactors(factors, points);
@@ -63,9 +63,8 @@ template <bool inverse, class V>
 // Points k and points - k of the transform of complex points that are the pairs of a real line become
 // values k and points - k of the line's own transform, if turn is -i * e^(-pi i k / points) * factor and
 // factor 1/2, and the other way round with the conjugate turn and 1.
-template <class V>
-[[gnu::always_inline]] inline void combineMirrored(Complex<V>& a, Complex<V>& b, Complex<float> turn,
-                                                   float factor) {
+template <class V, class Turn = Complex<float>>
+[[gnu::always_inline]] inline void combineMirrored(Complex<V>& a, Complex<V>& b, Turn turn, float factor) {
     const Complex<V> sum = {(a.re + b.re) * factor, (a.im - b.im) * factor};
     const Complex<V> difference = Complex<V>{a.re - b.re, a.im + b.im} * turn;
     a = sum + difference;
@@ -139,6 +138,60 @@ template <bool inverse, class V, class Load, class Store>
             store(length - 2 * k - 3, high, 4);
         }
     }
+}
+
+// The same for a single line. work has room for it.
+template <bool inverse>
+static void transformRealLine(const float* src, float* dst, float* work, float scale, const LineTables& line,
+                              const FourierTables& tables) {
+    if (!line.lanes) {
+        forEachRows<f32x4, C1>({src, 0, dst, 0, tables.length, 1}, [&](auto load, auto store) {
+            Complex<f32x4> few[8];
+            transformReal<inverse>(few, tables.length, scale, tables, load, store);
+        });
+        return;
+    }
+    const int64_t points = line.points;
+    line.withVector([&]<class V>(V) {
+        constexpr int lanes = lanesOf<V>;
+        auto* z = reinterpret_cast<Complex<V>*>(work);
+        // Point k lies 2k behind `from` and `to`, which may be one apart: a packed spectrum leaves out the
+        // second value.
+        auto combine = [&](const float* from, float* to) {
+            const float factor = inverse ? scale : scale / 2;
+            Complex<V> next = loadPoints<V>(from + 2);
+            for (int64_t k = 1; k < points / 2; k += lanes) {
+                const int64_t mirrored = points - k - lanes + 1;
+                Complex<V> a = next, b = reversed(loadPoints<V>(from + 2 * mirrored));
+                next = loadPoints<V>(from + 2 * (k + lanes));
+                const Complex<V> turn = loadPoints<V>(tables.turns + k);
+                combineMirrored(a, b, Complex<V>{turn.re * factor, turn.im * (inverse ? -factor : factor)},
+                                factor);
+                storePoints(to + 2 * k, a);
+                storePoints(to + 2 * mirrored, reversed(b));
+            }
+        };
+        auto putEnds = [&](float a, float b, int64_t last) {
+            elements(dst)[0] = (a + b) * scale;
+            elements(dst)[last] = (a - b) * scale;
+        };
+        if (inverse) {
+            const float first = elements(src)[0], last = elements(src)[2 * points - 1];
+            combine(src - 1, dst);
+            putEnds(first, last, 1);
+            line.transform(z, [&](int64_t k) INLINED { return swapped(loadPoints<V>(dst + 2 * k)); });
+            for (int64_t k = 0; k < points; k += lanes) {
+                storePoints(dst + 2 * k, swapped(z[k / lanes]));
+            }
+        } else {
+            line.transform(z, [&](int64_t k) INLINED { return loadPoints<V>(src + 2 * k); });
+            for (int64_t k = 0; k < points; k += lanes) {
+                storePoints(work + 2 * k, Complex<V>(z[k / lanes]));
+            }
+            combine(work, dst - 1);
+            putEnds(work[0], work[1], 2 * points - 1);
+        }
+    });
 }
 
 } // namespace zelto::LEVEL

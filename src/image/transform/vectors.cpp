@@ -89,14 +89,20 @@ static StatusCode withSpec(const Head* pSpec, ObjectKind kind, uint8_t* pBuffer,
 struct Fft : FftSpec {
     int64_t length; // complex points or real values
     Scales scales;
-    FourierTables tables;
+    LineTables line;
+    FourierTables tables; // of real values
     bool isAllocated = false;
 
     Fft(TableMemory& memory, ObjectKind fftKind, int32_t order, int32_t flag)
         : FftSpec{fftKind}, length(int64_t(1) << order), scales(flag, double(length)),
-          tables(memory, fftKind == realFftKind ? length : 1, fftKind == realFftKind ? 1 : length) {}
-    void fill() const { tables.fill(); }
-    int64_t workBytes() const { return tables.points * int64_t(sizeof(Complex<float>)); }
+          line(isReal() ? LineTables(memory, length / 2) : LineTables(memory, length, length)),
+          tables(memory, isReal() ? length : 1, 1) {}
+    bool isReal() const { return kind == realFftKind; }
+    void fill() {
+        line.fill();
+        tables.fill();
+    }
+    int64_t workBytes() const { return length * int64_t(isReal() ? sizeof(float) : sizeof(Complex<float>)); }
 };
 
 template <ObjectKind kind>
@@ -131,32 +137,26 @@ static StatusCode fftInitAlloc(FftSpec** ppSpec, int32_t order, int32_t flag, in
 template <bool inverse>
 static StatusCode fftReal(const float* pSrc, float* pDst, const FftSpec* pSpec, uint8_t* pBuffer) {
     auto work = [&](const Fft& fft, uint8_t* z) {
-        transformReal<inverse>(
-            reinterpret_cast<Complex<float>*>(z), fft.length, fft.scales[inverse], fft.tables,
-            [&](int64_t i, float(&v)[4], int count) { __builtin_memcpy(v, pSrc + i, count * sizeof(float)); },
-            [&](int64_t i, float(&v)[4], int count) {
-                __builtin_memcpy(pDst + i, v, count * sizeof(float));
-            });
+        transformRealLine<inverse>(pSrc, pDst, reinterpret_cast<float*>(z), fft.scales[inverse], fft.line,
+                                   fft.tables);
     };
     return withSpec<Fft>(pSpec, realFftKind, pBuffer, work, pSrc, pDst);
 }
 
-// Complex points as pairs of floats or in two planes, at any address.
+// Complex points as pairs of floats or in two planes, at any address: one, or as many as V has lanes.
 struct Pairs {
     const float* src;
     float* dst;
 
     Complex<float> get(int64_t i) const { return load<Complex<float>>(src + 2 * i); }
     void put(int64_t i, Complex<float> z) const { store(dst + 2 * i, z); }
-    // Points i to i + 3.
-    Complex<f32x4> getFour(int64_t i) const {
-        const f32x4 a = load<f32x4>(src + 2 * i), b = load<f32x4>(src + 2 * i + 4);
-        return {__builtin_shufflevector(a, b, 0, 2, 4, 6), __builtin_shufflevector(a, b, 1, 3, 5, 7)};
+    template <class V>
+    Complex<V> getVector(int64_t i) const {
+        return loadPoints<V>(src + 2 * i);
     }
-    void putFour(int64_t i, Complex<f32x4> z) const {
-        const auto [low, high] = interleave<f32x4>(z.re, z.im);
-        store(dst + 2 * i, low);
-        store(dst + 2 * i + 4, high);
+    template <class V>
+    void putVector(int64_t i, Complex<V> z) const {
+        storePoints(dst + 2 * i, z);
     }
 };
 struct Planes {
@@ -168,10 +168,14 @@ struct Planes {
         store(dstRe + i, z.re);
         store(dstIm + i, z.im);
     }
-    Complex<f32x4> getFour(int64_t i) const { return {load<f32x4>(srcRe + i), load<f32x4>(srcIm + i)}; }
-    void putFour(int64_t i, Complex<f32x4> z) const {
-        store(dstRe + i, f32x4(z.re));
-        store(dstIm + i, f32x4(z.im));
+    template <class V>
+    Complex<V> getVector(int64_t i) const {
+        return {inLaneOrder(load<V>(srcRe + i)), inLaneOrder(load<V>(srcIm + i))};
+    }
+    template <class V>
+    void putVector(int64_t i, Complex<V> z) const {
+        store(dstRe + i, inLaneOrder(V(z.re)));
+        store(dstIm + i, inLaneOrder(V(z.im)));
     }
 };
 
@@ -182,16 +186,23 @@ template <bool inverse, class Z>
 
 template <bool inverse, class Points>
 static void transformPoints(const Fft& fft, const Points& points, uint8_t* work) {
-    if (fft.length == 1) {
-        points.put(0, points.get(0));
+    const float scale = fft.scales[inverse];
+    if (!fft.line.lanes) {
+        withConstant<1, 2, 4, 8>(fft.length, [&](auto few) {
+            butterfly<few, float>(
+                [&](int i) { return swappedIf<inverse>(points.get(partAt(i, few))); },
+                [&](int i, Complex<float> z) { points.put(i, swappedIf<inverse>(z * scale)); });
+        });
         return;
     }
-    transform(
-        reinterpret_cast<Complex<float>*>(work), 1, fft.length, fft.tables.factors,
-        [&](int, int64_t i) { return swappedIf<inverse>(points.get(i)); },
-        [&](int, int64_t i, Complex<float> z) {
-            points.put(i, swappedIf<inverse>(z * fft.scales[inverse]));
-        });
+    fft.line.withVector([&]<class V>(V) {
+        auto* z = reinterpret_cast<Complex<V>*>(work);
+        fft.line.transform(z, [&](int64_t i)
+                                  INLINED { return swappedIf<inverse>(points.template getVector<V>(i)); });
+        for (int64_t i = 0; i < fft.length; i += lanesOf<V>) {
+            points.putVector(i, swappedIf<inverse>(z[i / lanesOf<V>] * scale));
+        }
+    });
 }
 
 template <bool inverse>
@@ -209,19 +220,31 @@ static StatusCode fftPlanes(const float* pSrcRe, const float* pSrcIm, float* pDs
     return withSpec<Fft>(pSpec, complexFftKind, pBuffer, work, pSrcRe, pSrcIm, pDstRe, pDstIm);
 }
 
-// Without the first step: the points are in bit-reversed order.
+// Moves each element to the place whose number has the same bits backwards.
+template <class T>
+static void bitReverse(const T* src, T* dst, int64_t n) {
+    using Unit = Pixel<uint32_t, sizeof(T) / 4>;
+    const auto* from = reinterpret_cast<const Unit*>(src);
+    auto* to = reinterpret_cast<Unit*>(dst);
+    ReversedCounter place(n);
+    for (int64_t i = 0; i < n; ++i, ++place) {
+        if (src != dst) {
+            to[place] = from[i];
+        } else if (i < place) {
+            const Unit other = to[place];
+            to[place] = to[i];
+            to[i] = other;
+        }
+    }
+}
+
+// The same of points in bit-reversed order.
 template <bool inverse>
 static StatusCode fftCorePlanes(float* pSrcDstRe, float* pSrcDstIm, const FftSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Fft& fft, uint8_t* buffer) {
-        const Planes points = {pSrcDstRe, pSrcDstIm, pSrcDstRe, pSrcDstIm};
-        auto* z = reinterpret_cast<Complex<float>*>(buffer);
-        for (int64_t i = 0; i < fft.length; ++i) {
-            z[i] = swappedIf<inverse>(points.get(i));
-        }
-        transformInPlace(z, fft.length, fft.tables.factors);
-        for (int64_t i = 0; i < fft.length; ++i) {
-            points.put(i, swappedIf<inverse>(z[i] * fft.scales[inverse]));
-        }
+    auto work = [&](const Fft& fft, uint8_t* z) {
+        bitReverse(pSrcDstRe, pSrcDstRe, fft.length);
+        bitReverse(pSrcDstIm, pSrcDstIm, fft.length);
+        transformPoints<inverse>(fft, Planes{pSrcDstRe, pSrcDstIm, pSrcDstRe, pSrcDstIm}, z);
     };
     return withSpec<Fft>(pSpec, complexFftKind, pBuffer, work, pSrcDstRe, pSrcDstIm);
 }
@@ -232,9 +255,9 @@ struct Dct : DctSpec {
     CosineTables tables;
     bool isAllocated = false;
 
-    Dct(TableMemory& memory, int32_t len) : DctSpec{dctKind}, tables(memory, len) {}
-    void fill() const { tables.fill(); }
-    int64_t workBytes() const { return 2 * tables.points * int64_t(sizeof(Complex<f32x4>)); }
+    Dct(TableMemory& memory, int32_t len) : DctSpec{dctKind}, tables(memory, len, true) {}
+    void fill() { tables.fill(); }
+    int64_t workBytes() const { return tables.lineRoom() * int64_t(sizeof(float)); }
 };
 
 static StatusCode dctGetSize(int32_t len, int32_t, int32_t* pSpecBytes, int32_t* pInitBytes,
@@ -260,9 +283,8 @@ static StatusCode dctInitAlloc(DctSpec** ppSpec, int32_t len, int32_t) {
 }
 
 static StatusCode dctFwd(const float* pSrc, float* pDst, const DctSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Dct& dct, uint8_t* z) { // as a column of an image
-        const Region<float> column = {pSrc, sizeof(float), pDst, sizeof(float), 1, dct.tables.length};
-        transformColumns<C1>(column, dct.tables, reinterpret_cast<Complex<f32x4>*>(z));
+    auto work = [&](const Dct& dct, uint8_t* z) {
+        transformCosineLine(pSrc, pDst, reinterpret_cast<float*>(z), dct.tables);
     };
     return withSpec<Dct>(pSpec, dctKind, pBuffer, work, pSrc, pDst);
 }
@@ -280,8 +302,8 @@ static StatusCode transformEighths(const Points& points, float* dst, const FftSp
         return vekStsMemAllocErr;
     }
     transform(
-        z.data(), 1, n, fft.tables.factors,
-        [&](int, int64_t i) { return swappedIf<inverse>(points.getFour(8 * i)); },
+        z.data(), 1, n, fft.line.factors,
+        [&](int, int64_t i) { return swappedIf<inverse>(points.template getVector<f32x4>(8 * i)); },
         [&](int, int64_t i, Complex<f32x4> point) { z[i] = swappedIf<inverse>(point); });
     for (int64_t i = 0; i < n; i += 4) {
         f32x4 re[4], im[4];
@@ -306,7 +328,7 @@ template <bool inverse, class Points>
 static StatusCode joinEighths(const float* src, int64_t count, const Points& points, const FftSpec* pSpec) {
     const auto& fft = *static_cast<const Fft*>(pSpec);
     const int64_t n = fft.length / 8;
-    const Factors* records = factorsOf(fft.tables.factors, n);
+    const Factors* records = factorsOf(fft.line.factors, n);
     for (int64_t i = 0; i < count; i += 4) {
         auto eighth = [&](int j) {
             const float* block = src + 2 * (partAt(j, 8) * n + i);
@@ -322,7 +344,7 @@ static StatusCode joinEighths(const float* src, int64_t count, const Points& poi
             return z * Complex<f32x4>{re, im};
         };
         butterfly<8, f32x4>(
-            eighth, [&](int j, Complex<f32x4> z) { points.putFour(i + j * n, swappedIf<inverse>(z)); });
+            eighth, [&](int j, Complex<f32x4> z) { points.putVector(i + j * n, swappedIf<inverse>(z)); });
     }
     return vekStsNoErr;
 }
@@ -347,24 +369,6 @@ template <bool inverse>
 static StatusCode fftRadix8CombinePlanes(const float* pSrc, float* pDstRe, float* pDstIm, int64_t count,
                                          const FftSpec* pSpec) {
     return joinEighths<inverse>(pSrc, count, Planes{nullptr, nullptr, pDstRe, pDstIm}, pSpec);
-}
-
-// Moves each element to the place whose number has the same bits backwards.
-template <class T>
-static void bitReverse(const T* src, T* dst, int64_t n) {
-    using Unit = Pixel<uint32_t, sizeof(T) / 4>;
-    const auto* from = reinterpret_cast<const Unit*>(src);
-    auto* to = reinterpret_cast<Unit*>(dst);
-    ReversedCounter place(n);
-    for (int64_t i = 0; i < n; ++i, ++place) {
-        if (src != dst) {
-            to[place] = from[i];
-        } else if (i < place) {
-            const Unit other = to[place];
-            to[place] = to[i];
-            to[i] = other;
-        }
-    }
 }
 
 template <class T>
