@@ -83,7 +83,7 @@ template <int rank, class V, int count>
 template <int side, class T>
 static void medianOfSquare(const Region<T>& region, Layout layout) {
     using V = typename Sortable<T>::V;
-    constexpr int64_t strip = stripWidth<T>, apart = KeptRows<T>::distanceOf(strip);
+    constexpr int64_t strip = (side == 3 ? 4 : 1) * stripWidth<T>, apart = KeptRows<T>::distanceOf(strip);
     T memory[KeptRows<T>::room((side + 1) * side, strip)];
     const KeptRows<T> ranks(memory, (side + 1) * side, strip); // `side` rows for each source row
 
@@ -106,6 +106,8 @@ static void medianOfSquare(const Region<T>& region, Layout layout) {
             const int64_t next = min(y + 1, part.height - 1); // the same at an odd end
             for (int64_t below = y; below <= next; ++below) {
                 sortRow(below + side - 1);
+                prefetch(part.srcRow(below + side + 1), part.width); // what the next rows need
+                prefetch(part.dstRow(below + 2), part.width);
             }
             const T* rows[side + 1];
             for (int k = 0; k <= side; ++k) {

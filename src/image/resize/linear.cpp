@@ -71,7 +71,7 @@ public:
     static int weightOf(double fraction) { return int(fraction * 16384 + 1e-7); }
 
     // Rows beside the outermost source rows are rounded to whole levels at once.
-    void filter(const uint8_t* row, int16_t* out, bool outside) const {
+    void filter(const uint8_t* row, int16_t* out, bool outside, int64_t ahead) const {
         uint8_t both[2 * layout.channels];
         if (single) {
             __builtin_memcpy(both, row, layout.channels);
@@ -80,12 +80,13 @@ public:
         }
         withConstant<0, 1, 2>(vectors, [&](auto count) {
             if constexpr (count == 0 || canShuffle) {
-                outside ? filterRow<count, true>(row, out) : filterRow<count, false>(row, out);
+                outside ? filterRow<count, true>(row, out, ahead) : filterRow<count, false>(row, out, ahead);
             }
         });
     }
 
-    void blend(const int16_t* upper, const int16_t* lower, int weight, uint8_t* dst, int pixels) const {
+    void blend(const int16_t* upper, const int16_t* lower, int weight, uint8_t* dst, int pixels,
+               int64_t ahead) const {
         if (weight == 1 << 14) {
             upper = lower;
             weight = 0;
@@ -102,6 +103,9 @@ public:
         };
         const int lanes = pixels * channels;
         auto step = [&](int i, int count) {
+            if constexpr (layout.keepsAlpha) {
+                __builtin_prefetch(dst + i + ahead);
+            }
             storePixels<layout>(dst + i / channels * layout.channels, pack<u8x16>(eight(i), eight(i + 8)),
                                 count);
         };
@@ -185,10 +189,13 @@ private:
     }
 
     template <int windowVectors, bool whole>
-    void filterRow(const uint8_t* row, int16_t* out) const {
+    void filterRow(const uint8_t* row, int16_t* out, int64_t ahead) const {
         constexpr int8_t unit = whole ? 1 : 64;
         const ByteColumns columns = *this; // whose pointers stay in registers
         for (int i = 0; i < columns.length; i += 16) {
+            if (channels > 1 && ahead != 0) {
+                __builtin_prefetch(row + columns.offsets[i / channels] + ahead);
+            }
 #pragma GCC unroll 2
             for (int group = i / 8; group < i / 8 + 2; ++group) {
                 const u8x16 v = columns.template pairs<windowVectors>(row, group);
@@ -238,7 +245,7 @@ public:
         return std::is_same_v<T, float> ? Weight(fraction) : Weight(fraction * 16384 + 1e-7);
     }
 
-    void filter(const T* row, T* out, bool outside) const {
+    void filter(const T* row, T* out, bool outside, int64_t) const {
         for (int i = 0; i < length / channels; ++i) {
             const int32_t first = std::max(pixels[i], 0), second = std::min(pixels[i] + 1, last);
             const auto *a = elements(row) + int64_t(first) * layout.channels,
@@ -253,7 +260,7 @@ public:
         }
     }
 
-    void blend(const T* upper, const T* lower, Weight weight, T* dst, int count) const {
+    void blend(const T* upper, const T* lower, Weight weight, T* dst, int count, int64_t) const {
         for (int i = 0; i < count; ++i) {
             for (int c = 0; c < channels; ++c, ++upper, ++lower) {
                 elements(dst)[i * layout.channels + c] =
@@ -296,19 +303,22 @@ void resizeRowsLinear(const ResizeState& state) {
     Ring ring(buffer.take<Value>(Ring::room(columns.length)), columns.length);
     forEachPlane<T, layout>(state, [&](const Region<T>& image) {
         ring.clear();
+        // In pictures larger than the caches the processor doesn't foresee the rows to come.
+        const int64_t ahead = state.y.size * image.srcStep > 1 << 24 ? 2 * image.srcStep : 0;
         for (int64_t y = 0; y < image.height; ++y) {
             const SourcePlace place(centreOf(state.y, y), state.y.size);
             const bool outside = place.pixel < 0 || place.pixel == state.y.size - 1;
             const int32_t row = std::max(place.pixel, 0);
             auto filtered = [&](int32_t r) {
                 return ring.find(r & 1, 2 * int64_t(r) + outside,
-                                 [&](Value* out) { columns.filter(image.srcRow(r), out, outside); });
+                                 [&](Value* out) { columns.filter(image.srcRow(r), out, outside, ahead); });
             };
             const auto weight = Columns::weightOf(place.fraction);
             const Value* upper = filtered(row);
             // A float that is infinite counts even without a weight.
             const bool alone = outside || (weight == 0 && !std::is_same_v<T, float>);
-            columns.blend(upper, alone ? upper : filtered(row + 1), weight, image.dstRow(y), state.x.count);
+            columns.blend(upper, alone ? upper : filtered(row + 1), weight, image.dstRow(y), state.x.count,
+                          image.dstStep);
         }
     });
 }
