@@ -50,8 +50,8 @@ T rounded(double value) {
 // ---- Exact sums -------------------------------------------------------------------------------------------
 
 template <class T>
-void expectDivided(Layout layout, auto filter, const Kernel& k) {
-    Given<T> given = {.layout = layout, .border = k.border()};
+void expectDivided(Layout layout, auto filter, const Kernel& k, std::vector<T> values = {}) {
+    Given<T> given = {.layout = layout, .border = k.border(), .values = values};
     given.oddSteps = sizeof(T) == 2 ? OddSteps::roundedDown : OddSteps::followed;
     given.sizes = imageSizes({{1300, 3}});
     auto call = with(filter, k.taps.data(), k.size, k.anchor, k.divisor);
@@ -105,6 +105,7 @@ TEST(Convolution, takesTapsOfAnySize) {
         SCOPED_TRACE(testing::PrintToString(taps));
         const Kernel kernel({3, int(taps.size()) / 3}, {1, 0}, divisor, taps);
         expectDivided<uint8_t>(C1, vekiFilter_8u_C1R, kernel);
+        expectDivided<uint8_t>(C1, vekiFilter_8u_C1R, kernel, {255}); // the largest sums
         expectDivided<int16_t>(C1, vekiFilter_16s_C1R, kernel);
     }
 }
@@ -349,7 +350,7 @@ TEST(Convolution, roundsAsPromised) {
                 EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_UP);
                 _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
                 EXPECT_EQ(status, vekStsNoErr);
-                EXPECT_EQ(dst[0], divisor == 2 ? 6 : currentLevel() == levelMx ? thirdAtMx : third);
+                EXPECT_EQ(dst[0], divisor == 2 ? pixel / 2 : currentLevel() == levelMx ? thirdAtMx : third);
             }
         });
     };
@@ -358,6 +359,7 @@ TEST(Convolution, roundsAsPromised) {
     expectRounded(vekiFilter_16s_C1R, int16_t(13), 1, 5, 4);
     expectRounded(vekiFilter_16u_C1R, uint16_t(13), 1, 4, 4);
     expectRounded(vekiFilter_16s_AC4R, int16_t(13), 4, 4, 4);
+    expectRounded(vekiFilter_16s_AC4R, int16_t(-14), 4, -5, -5);
 }
 
 TEST(Convolution, worksWithoutMemory) {
@@ -368,6 +370,7 @@ TEST(Convolution, worksWithoutMemory) {
     expectDivided<int16_t>(C1, vekiFilter_16s_C1R, kernel);
     expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel);
     expectScaled<int16_t>(AC4, vekiFilter_16s_AC4R, Kernel({16, 16}, {1, 1}, 14));
+    expectFloats(C1, vekiFilter_32f_C1R, kernel);
     expectErrors(vekiFilter_16u_C1R,
                  {{vekStsMemAllocErr, nullptr, 0, nullptr, 0, {0, 0}, anySrc, {1, 257}, {0, 0}, 1}});
     withoutMemory = false;
@@ -385,6 +388,9 @@ TEST(Convolution, checksArguments) {
                   {vekStsStepErr, anySrc, 12, anyDst, 3, one, anySrc, three, at, 1},
                   // 2^32 bytes in a row
                   {vekStsStepErr, anySrc, 12, anyDst, 4, {1 << 30, 1}, anySrc, one, at, 1}});
+    constexpr int32_t most = INT32_MAX; // a source row would have two pixels more
+    expectErrors(vekiFilter_8u_C1R,
+                 {{vekStsStepErr, anySrc, most, anyDst, most, {most, 1}, anySrc, three, at, 1}});
     expectErrors(vekiFilter_16s_AC4R, {{vekStsNullPtrErr, anySrc, 0, anyDst, 0, none, nullptr, none, at, 0},
                                        {vekStsSizeErr, nullptr, 0, anyDst, 0, none, anySrc, none, at, 0},
                                        {vekStsDivisorErr, nullptr, 0, anyDst, 0, none, anySrc, one, at, 0},

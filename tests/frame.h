@@ -596,6 +596,9 @@ void expectSame(const Given<S, D>& given, int sources, bool onlyInPlace, std::so
             if (target == destination) {
                 const RegionSize size = given.dstSize ? given.dstSize(src[0].size) : src[0].size;
                 dst = place<D>(destination, size, given.dstLayout, {}, given.oddSteps, placement);
+                for (size_t i = 0; i < dst.blockSize; ++i) {
+                    dst.block[i] ^= i % 13; // so that each alpha shows where it belongs
+                }
             } else if constexpr (sameTypes) {
                 dst = src[target];
             }

@@ -7,3 +7,7 @@ if [ -n "$leaked" ]; then
     printf 'Functions that could replace those of other levels:\n%s\n' "$leaked"
     exit 1
 fi
+# What a function keeps in a variable of its own, a host's threads would share.
+if grep ' [bB] ' <<<"$symbols"; then
+    exit 1
+fi

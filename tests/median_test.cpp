@@ -65,8 +65,8 @@ TEST(FilterMedian, bytesUnderLargeMasks) {
 TEST(FilterMedian, wordsUnderLargeMasks) {
     for (RegionSize mask : {RegionSize{7, 3}, {17, 15}, {1, 199}, {199, 199}, {201, 1}, {3, 257}}) {
         const bool isLarge = mask.width * mask.height > 1000;
-        const std::vector<RegionSize> sizes =
-            isLarge ? std::vector<RegionSize>{{5, 2}} : std::vector<RegionSize>{{1, 3}, {5, 1}, {180, 90}};
+        const std::vector<RegionSize> sizes = isLarge ? std::vector<RegionSize>{{5, 2}, {43, 1}}
+                                                      : std::vector<RegionSize>{{1, 3}, {5, 1}, {180, 90}};
         expectMedians<uint16_t>(vekiFilterMedian_16u_C1R, mask, sizes);
         expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, sizes);
         expectMedians<int16_t>(vekiFilterMedian_16s_C1R, mask, {{4, 3}}, {-5});
@@ -78,7 +78,8 @@ template <class T>
 void expectMediansOfPixels() {
     using Kernels = MediansOf<T>;
     const std::vector<RegionSize> sizes = {{1, 3}, {18, 2}, {45, 5}};
-    for (RegionSize mask : {RegionSize{1, 1}, {1, 5}, {9, 1}, {3, 3}, {5, 5}, {7, 7}, {7, 3}}) {
+    for (RegionSize mask :
+         {RegionSize{1, 1}, {1, 5}, {9, 1}, {25, 1}, {49, 1}, {3, 3}, {5, 5}, {7, 7}, {7, 3}}) {
         SCOPED_TRACE(testing::Message() << mask.width << " x " << mask.height);
         const RegionPoint anchor = {mask.width / 2, 0};
         const Border border = {anchor.x, 0, anchor.x, mask.height - 1};
@@ -187,6 +188,24 @@ TEST(FilterMedianColor, takesTheClosestToAllOthers) {
                                  kernelOf(colourMedianKernels, [](auto& all) { return all.median_8u_C3; }));
     expectColourMedians<int16_t>(C3,
                                  kernelOf(colourMedianKernels, [](auto& all) { return all.median_16s_C3; }));
+}
+
+// Rows so far apart that their distance doesn't fit 32 bits.
+TEST(FilterMedianColor, reachesFarRows) {
+    constexpr int64_t step = 1 << 30, size = 5 * step;
+    void* const memory =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    uint8_t* const src = static_cast<uint8_t*>(memory);
+    for (int y = 0; y < 5; ++y) {
+        memset(src + y * step, y, 20);
+    }
+    forEachLevel([=] {
+        std::array<uint8_t, 4> dst = {9, 9, 9, 9};
+        EXPECT_EQ(vekiFilterMedianColor_8u_AC4R(src + 2 * step + 8, step, dst.data(), 4, {1, 1}, 55), 0);
+        EXPECT_EQ(dst, (std::array<uint8_t, 4>{2, 2, 2, 9}));
+    });
+    munmap(memory, size);
 }
 
 TEST(FilterMedianColor, errors) {

@@ -72,6 +72,9 @@ TEST(Processor, levelFollowsFeatures) {
     }
 }
 
+// A host's own constructors may call the library, too.
+const int32_t levelOfConstructors = gDispatchLevel;
+
 TEST(Processor, bestLevelRunsFromLoadingOn) {
     const int32_t best = __builtin_cpu_supports("avx")      ? levelE9
                          : __builtin_cpu_supports("sse4.1") ? levelY8
@@ -79,6 +82,7 @@ TEST(Processor, bestLevelRunsFromLoadingOn) {
                          : __builtin_cpu_supports("sse3")   ? levelM7
                                                             : levelMx;
     EXPECT_EQ(gDispatchLevel, best);
+    EXPECT_EQ(levelOfConstructors, best);
     gDispatchLevel = levelMx;
     EXPECT_EQ(vekStaticInit(), isKavroVendor(thisProcessor) ? vekStsNoErr : vekStsNonKavroCpu);
     EXPECT_EQ(gDispatchLevel, best);

@@ -219,7 +219,7 @@ static const std::vector<Reduction> reductions = {
     {{90, 30}, 0.2f, 0.2f},
     // more than a strip or a float holds
     {{1500, 3}, 1 / 1023.0, 0.5},
-    {{600, 300}, 1 / 300.0, 1 / 300.0},
+    {{597, 301}, 1 / 298.0, 1 / 301.0},
     {{2, 70000}, 0.5, 1 / 70000.0},
 };
 
@@ -254,7 +254,8 @@ TEST(ResizeArea, MeansAreExactForEveryFactor) {
                             given.xShift, given.yShift, resizeModeSuper, buffer);
         };
     };
-    for (const std::vector<uint8_t>& values : {std::vector<uint8_t>{}, {255}}) {
+    // Also the largest sums, and large ones whose means end in a half.
+    for (const std::vector<uint8_t>& values : {std::vector<uint8_t>{}, {255}, {254, 255}}) {
         expectReduced<uint8_t>(C1, values, exported(vekiResizeSqrPixel_8u_C1R));
         expectReduced<uint8_t>(AC4, values, exported(vekiResizeSqrPixel_8u_AC4R));
     }

@@ -99,8 +99,9 @@ static int32_t modeFor(int32_t mode, RegionSize src) {
 }
 
 TEST(Resize, EveryModeFollowsItsKernel) {
-    const std::vector<RegionSize> sizes = {{2, 3},   {3, 5},   {5, 4},   {6, 6},   {7, 9},   {11, 8}, {16, 6},
-                                           {19, 17}, {31, 12}, {40, 33}, {67, 10}, {130, 7}, {601, 8}};
+    const std::vector<RegionSize> sizes = {{2, 3},   {3, 5},   {5, 4},   {6, 6},   {7, 9},
+                                           {11, 8},  {16, 6},  {12, 3},  {19, 17}, {31, 12},
+                                           {40, 33}, {67, 10}, {130, 7}, {601, 8}};
     for (int32_t mode : everyMode) {
         for (auto [across, down] : {std::pair(0.5, 0.5), {0.37, 0.61}, {0.12, 0.9}, {1.7, 1.3}, {3.0, 1.0}}) {
             if (mode == resizeModeSuper && across > 1) {
@@ -142,6 +143,19 @@ TEST(Resize, EveryModeFollowsItsKernel) {
                     {.layout = resize.layout, .sizes = sizes, .dstSize = dstSize, .same = near},
                     resized(resize, mode, factors), model);
             }
+        }
+    }
+}
+
+// It has no neighbours to read.
+TEST(Resize, OnePixelFillsThePicture) {
+    auto dstSize = [](RegionSize) { return RegionSize{20, 3}; };
+    auto factors = [](RegionSize, RegionSize) { return Mapping{20, 3}; };
+    for (int32_t mode : {resizeModeNearest, resizeModeLinear}) {
+        for (const Resize& resize : resizes) {
+            expectImage<uint8_t>({.layout = resize.layout, .sizes = {{1, 1}}, .dstSize = dstSize},
+                                 resized(resize, mode, factors),
+                                 [](auto src, int, int, int c) { return src(0, 0, c); });
         }
     }
 }
@@ -225,6 +239,7 @@ TEST(Resize, NearestAndLinearAreExact) {
                                            {701, 4}, {4, 90},  {129, 5}, {65, 65}, {10111, 3}, {20, 20}};
     for (Mapping m : {Mapping{0.5, 0.5},
                       {0.5, 0.5, 1.25, 0.25},
+                      {0.5, 0.5, 0, 0.25},
                       {0.37, 0.71},
                       {0.4, 1, 0.3, 2.6},
                       {1, 1},
@@ -424,7 +439,7 @@ TEST(Resize, WhatIsUnknownWritesNothing) {
          {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 0, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 0, 0}});
 }
 
-// By tiles or at once, from a source stored downward or upward.
+// By tiles of either picture or at once, from a source stored downward or upward.
 TEST(Resize, TilesMakeTheWholePicture) {
     constexpr RegionSize size = {90, 70};
     const std::vector<uint8_t> values = finiteValues<uint8_t>();
@@ -447,12 +462,16 @@ TEST(Resize, TilesMakeTheWholePicture) {
                                     {resizeModeLanczos, 0.37}}) {
             SCOPED_TRACE("mode " + std::to_string(mode) + ", " + std::to_string(factor));
             const RegionSize made = {int(size.width * factor), int(size.height * factor)};
-            auto make = [&, mode = mode, factor = factor](const uint8_t* src, int srcStep, RegionSize tile) {
+            auto make = [&, mode = mode, factor = factor](const uint8_t* src, int srcStep, RegionSize tile,
+                                                          bool ofSource = false) {
                 std::vector<uint8_t> dst(channels * made.width * made.height);
-                for (int y = 0; y < made.height; y += tile.height) {
-                    for (int x = 0; x < made.width; x += tile.width) {
-                        const RegionRect from = whole(size), to = {x, y, std::min(tile.width, made.width - x),
-                                                                   std::min(tile.height, made.height - y)};
+                const RegionSize all = ofSource ? size : made;
+                for (int y = 0; y < all.height; y += tile.height) {
+                    for (int x = 0; x < all.width; x += tile.width) {
+                        const RegionRect part = {x, y, std::min(tile.width, all.width - x),
+                                                 std::min(tile.height, all.height - y)};
+                        const RegionRect from = ofSource ? part : whole(size),
+                                         to = ofSource ? whole(made) : part;
                         EXPECT_EQ(resize.function(src, size, srcStep, &from, dst.data(),
                                                   channels * made.width, &to, factor, factor, 0.2, -0.3, mode,
                                                   buffer.data()),
@@ -463,10 +482,12 @@ TEST(Resize, TilesMakeTheWholePicture) {
             };
             forEachLevel([&, mode = mode] {
                 const std::vector<uint8_t> atOnce = make(values.data(), step, made);
-                const std::vector<uint8_t> inTiles = make(values.data(), step, {13, 7});
                 const int error = mode == resizeModeCubic || mode == resizeModeLanczos;
-                for (size_t i = 0; i < atOnce.size(); ++i) {
-                    ASSERT_NEAR(inTiles[i], atOnce[i], error) << "byte " << i;
+                for (bool ofSource : {false, true}) {
+                    const std::vector<uint8_t> inTiles = make(values.data(), step, {13, 7}, ofSource);
+                    for (size_t i = 0; i < atOnce.size(); ++i) {
+                        ASSERT_NEAR(inTiles[i], atOnce[i], error) << "byte " << i;
+                    }
                 }
                 EXPECT_EQ(make(&upward[(size.height - 1) * step], -step, made), atOnce);
             });
@@ -474,21 +495,25 @@ TEST(Resize, TilesMakeTheWholePicture) {
     }
 }
 
-// The source lands on columns 10.3 to 20.6 and on rows from 2.2 on.
+// The source lands on columns 10.3 to 20.6 and on rows 2.2 to 13.2.
 TEST(Resize, EdgesGetTheirShare) {
-    constexpr int width = 30, height = 5, before = 100, colour = 200;
+    constexpr int width = 30, height = 15, before = 100;
     const RegionSize size = {10, 11};
-    const RegionRect from = whole(size), to = {0, 0, width, height};
-    const std::vector<uint8_t> src(4 * size.width * size.height, colour);
+    const RegionRect from = {0, 0, 99, 99}, to = {0, 0, width, height}; // more than the source has
     std::vector<uint8_t> buffer(1 << 16);
     for (const Resize& resize : resizes) {
         const int channels = resize.layout.channels;
+        std::vector<uint8_t> src;
+        for (int y = 0; y < size.height; ++y) {
+            src.insert(src.end(), channels * size.width, 100 + 10 * y);
+        }
         for (int32_t flag : {resizeFlagSmoothEdge, resizeFlagSubpixelEdge}) {
             std::vector<uint8_t> expected;
             for (int i = 0; i < width * height * channels; ++i) {
                 const int x = i / channels % width, y = i / channels / width;
                 const double across = x < 10 || x > 20 ? 0 : x == 10 ? 0.7 : x == 20 ? 0.6 : 1;
-                const double share = across * (y < 2 ? 0 : y == 2 ? 0.8 : 1);
+                const double share = across * (y < 2 || y > 13 ? 0 : y == 2 ? 0.8 : y == 13 ? 0.2 : 1);
+                const double colour = 78 + 10 * std::clamp(y, 3, 12); // that of the pixels beside an edge
                 const double ground = share == 0 || flag == resizeFlagSmoothEdge ? before : 0;
                 expected.push_back(i % channels == 3 ? before
                                                      : uint8_t(ground + share * (colour - ground) + 0.5));
@@ -546,7 +571,7 @@ TEST(Resize, BufferSizes) {
 
 TEST(Resize, Errors) {
     static constexpr RegionRect good = {0, 0, 9, 9}, before = {0, -1, 9, 9}, empty = {0, 0, 0, 9},
-                                outside = {0, 9, 1, 1};
+                                outside = {0, 9, 1, 1}, beside = {9, 0, 1, 1};
     const RegionSize size = {9, 9};
     const double nan = std::nan("");
     for (const Resize& resize : resizes) {
@@ -567,6 +592,7 @@ TEST(Resize, Errors) {
              {vekStsResizeFactorErr, anySrc, size, 9, &outside, anyDst, 9, &good, 0.5, 1, 0, 0, 8, anyDst},
              {vekStsResizeFactorErr, anySrc, size, 9, &good, anyDst, 9, &good, 0.5, 1e-12, 0, 0, 8, anyDst},
              {vekStsWrongIntersectROI, anySrc, size, 9, &outside, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
+             {vekStsWrongIntersectROI, anySrc, size, 9, &beside, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
              {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 1e300, 0, 2, anyDst},
              {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 0, -20, 2, anyDst},
              {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, nan, 0, 2, anyDst}});
