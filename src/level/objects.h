@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/memory.h"
+#include "level/arena.h"
 #include "level/checks.h"
 
 #include <new>
@@ -42,36 +43,19 @@ template <class Head>
     return errorIf(object->kind != kind, vekStsContextMatchErr);
 }
 
-// The memory behind an object, from which its constructor takes tables. Without memory it gives null and
-// counts what they need.
-class TableMemory {
-public:
-    explicit TableMemory(void* memory = nullptr) : start(static_cast<char*>(memory)) {}
-    int64_t bytes() const { return used; }
-
-    template <class T>
-    T* take(int64_t count) {
-        void* table = start ? start + used : nullptr;
-        used += count * int64_t(sizeof(T));
-        return static_cast<T*>(table);
-    }
-
-private:
-    char* start;
-    int64_t used = 0;
-};
-
-// Object(TableMemory&, arguments...) in one block with its tables, or null.
+// Object(Arena&, arguments...) in one block with the tables that it takes from the arena, or null.
 template <class Object, class... Arguments>
 static Object* makeObject(Arguments... arguments) {
-    TableMemory counted;
+    Arena counted;
+    counted.take<Object>(1);
     Object(counted, arguments...);
-    void* block = alignedMalloc(int64_t(sizeof(Object)) + counted.bytes());
+    void* const block = alignedMalloc(counted.bytes());
     if (!block) {
         return nullptr;
     }
-    TableMemory tables(static_cast<char*>(block) + sizeof(Object));
-    return new (block) Object(tables, arguments...);
+    Arena arena(block);
+    void* const place = arena.take<Object>(1);
+    return new (place) Object(arena, arguments...);
 }
 
 template <class Head>

@@ -1,6 +1,7 @@
 // Cubic and Lanczos: 4 or 6 taps either way, in single precision.
 #include "image/resize/kernels.h"
 #include "image/resize/tap_zones.h"
+#include "level/arena.h"
 
 namespace zelto::LEVEL {
 
@@ -8,8 +9,8 @@ template <class T, Layout layout, int taps>
 static void fillZones(const ResizeState& state, const InteriorOrders& interior, const BorderOrders& border,
                       bool onlyFirstChannel = false) {
     const int64_t width = state.x.count, height = state.y.count;
-    auto* const columns = reinterpret_cast<Taps<taps>*>((uintptr_t(state.buffer) + 3) & -4);
-    Taps<taps>* const rows = columns + width;
+    Arena arena(state.buffer);
+    auto *const columns = arena.take<Taps<taps>>(width), *const rows = arena.take<Taps<taps>>(height);
     findTaps(state.x, state.mode, columns);
     findTaps(state.y, state.mode, rows);
 

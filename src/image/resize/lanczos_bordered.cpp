@@ -1,6 +1,7 @@
 // Lanczos for a whole rectangle of the destination whose source has pixels around it, or some.
 #include "image/resize/kernels.h"
 #include "image/resize/tap_zones.h"
+#include "level/arena.h"
 
 namespace zelto::LEVEL {
 
@@ -36,8 +37,8 @@ static void resizeRowsLanczosBordered(const ResizeState& state) {
     if (height < 1) {
         return;
     }
-    auto* const columns = reinterpret_cast<Taps<6>*>((uintptr_t(state.buffer) + 3) & -4);
-    Taps<6>* const rows = columns + width;
+    Arena arena(state.buffer);
+    auto *const columns = arena.take<Taps<6>>(width), *const rows = arena.take<Taps<6>>(height);
     findTaps(state.x, state.mode, columns);
     findTaps(state.y, state.mode, rows);
 

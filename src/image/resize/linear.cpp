@@ -2,27 +2,12 @@
 #include "image/resize/halves.h"
 #include "image/resize/kernels.h"
 #include "image/resize/ring.h"
+#include "level/arena.h"
 #include "level/constants.h"
 
 #include <algorithm>
 
 namespace zelto::LEVEL {
-
-// Hands out the caller's buffer in arrays that begin on a multiple of 16 bytes.
-class BufferParts {
-public:
-    explicit BufferParts(uint8_t* buffer) : next((uintptr_t(buffer) + 15) & -16) {}
-
-    template <class T>
-    T* take(int64_t count) {
-        T* array = reinterpret_cast<T*>(next);
-        next += (count * sizeof(T) + 15) & -16;
-        return array;
-    }
-
-private:
-    uintptr_t next;
-};
 
 // ---- Bytes -----------------------------------------------------------------------------------------------
 
@@ -46,11 +31,11 @@ public:
 
     const int length; // of a filtered row, in whole vectors
 
-    ByteColumns(const ResizeAxis& x, BufferParts& buffer)
+    ByteColumns(const ResizeAxis& x, Arena& arena)
         : length((x.count * channels + 15) / 16 * 16), single(x.size == 1) {
         const int padded = length / channels;
-        weights = buffer.take<i16x8>(length / 8);
-        offsets = buffer.take<int32_t>(padded);
+        weights = arena.take<i16x8>(length / 8);
+        offsets = arena.take<int32_t>(padded);
         for (int i = 0; i < padded; ++i) {
             const SourcePlace place(centreOf(x, std::min(i, x.count - 1)), x.size);
             const int32_t pixel = std::clamp(place.pixel, 0, std::max(x.size - 2, 0));
@@ -64,7 +49,7 @@ public:
             }
         }
         if constexpr (canShuffle) {
-            findWindows(x.size, buffer);
+            findWindows(x.size, arena);
         }
     }
 
@@ -123,7 +108,7 @@ private:
 
     // Where the pixels of 8 lanes are close together, shuffles take them from one or two vectors side by
     // side.
-    void findWindows(int32_t srcWidth, BufferParts& buffer) {
+    void findWindows(int32_t srcWidth, Arena& arena) {
         const int padded = length / channels;
         int needed = 1;
         for (int i = 0; i < padded; i += 8) {
@@ -134,7 +119,7 @@ private:
         }
         vectors = needed;
         shuffles = reinterpret_cast<i8x16*>(offsets); // whose room is enough for them
-        int32_t* const starts = buffer.take<int32_t>(padded / 8);
+        int32_t* const starts = arena.take<int32_t>(padded / 8);
         for (int i = 0; i < padded; i += 8) {
             int32_t pixels[8];
             __builtin_memcpy(pixels, offsets + i, sizeof pixels);
@@ -231,9 +216,9 @@ public:
 
     const int length;
 
-    PlainColumns(const ResizeAxis& x, BufferParts& buffer)
-        : length(x.count * channels), pixels(buffer.take<int32_t>(x.count)),
-          weights(buffer.take<Weight>(x.count)), last(x.size - 1) {
+    PlainColumns(const ResizeAxis& x, Arena& arena)
+        : length(x.count * channels), pixels(arena.take<int32_t>(x.count)),
+          weights(arena.take<Weight>(x.count)), last(x.size - 1) {
         for (int i = 0; i < x.count; ++i) {
             const SourcePlace place(centreOf(x, i), x.size);
             pixels[i] = place.pixel;
@@ -297,10 +282,10 @@ void resizeRowsLinear(const ResizeState& state) {
     }
     using Columns = std::conditional_t<bytes, ByteColumns<layout>, PlainColumns<T, layout>>;
     using Value = typename Columns::Value;
-    BufferParts buffer(state.buffer);
-    const Columns columns(state.x, buffer);
+    Arena arena(state.buffer);
+    const Columns columns(state.x, arena);
     using Ring = RowRing<Value, 2>;
-    Ring ring(buffer.take<Value>(Ring::room(columns.length)), columns.length);
+    Ring ring(arena.take<Value>(Ring::room(columns.length)), columns.length);
     forEachPlane<T, layout>(state, [&](const Region<T>& image) {
         ring.clear();
         // In pictures larger than the caches the processor doesn't foresee the rows to come.

@@ -11,7 +11,7 @@ struct Moments : MomentState {
     int32_t nChannels = -1; // those whose sums are valid
     double sums[3][4][4];   // of each channel: x^p * y^q * pixel at [q][p], p + q <= 3
 
-    explicit Moments(TableMemory&) : MomentState{momentKind} {}
+    explicit Moments(Arena&) : MomentState{momentKind} {}
 };
 
 static StatusCode makeMoments(MomentState** ppState, uint32_t) {

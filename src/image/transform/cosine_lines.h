@@ -20,14 +20,13 @@ struct CosineTables {
     Factors* factors; // for lines side by side
     int32_t* order;
 
-    CosineTables(TableMemory& memory, int64_t n, bool isSingle)
+    CosineTables(Arena& arena, int64_t n, bool isSingle)
         : length(n), isLine(isSingle && n >= 16), points(enoughFor(n)),
-          rotations(memory.take<Complex<float>>(n + 8)),
-          chirp(memory.take<Complex<float>>(isConvolution() ? n + 8 : 0)),
-          filter(memory.take<Complex<float>>(isConvolution() ? points : 0)),
-          line(memory, isLine ? points : 0),
-          factors(memory.take<Factors>(isLine ? 0 : factorRecords(points))),
-          order(memory.take<int32_t>(isLine ? 0 : points)) {}
+          rotations(arena.take<Complex<float>>(n + 8)),
+          chirp(arena.take<Complex<float>>(isConvolution() ? n + 8 : 0)),
+          filter(arena.take<Complex<float>>(isConvolution() ? points : 0)), line(arena, isLine ? points : 0),
+          factors(arena.take<Factors>(isLine ? 0 : factorRecords(points))),
+          order(arena.take<int32_t>(isLine ? 0 : points)) {}
 
     int64_t enoughFor(int64_t n) const {
         auto fits = [&](int64_t count, int multiple) {

@@ -84,9 +84,9 @@ struct ImageDct : ImageDctSpec {
     RegionSize size;
     CosineTables rows, columns;
 
-    ImageDct(TableMemory& memory, RegionSize roiSize)
-        : ImageDctSpec{imageDctKind}, size(roiSize), rows(memory, size.width, size.height == 1),
-          columns(memory, size.height, size.width == 1) {}
+    ImageDct(Arena& arena, RegionSize roiSize)
+        : ImageDctSpec{imageDctKind}, size(roiSize), rows(arena, size.width, size.height == 1),
+          columns(arena, size.height, size.width == 1) {}
 };
 
 template <Layout layout>

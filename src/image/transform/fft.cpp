@@ -12,11 +12,11 @@ struct ImageFft : ImageFftSpec {
     LineTables line;
     FourierTables tables;
 
-    ImageFft(TableMemory& memory, int32_t orderX, int32_t orderY, int32_t flag)
+    ImageFft(Arena& arena, int32_t orderX, int32_t orderY, int32_t flag)
         : ImageFftSpec{imageFftKind}, width(int64_t(1) << orderX), height(int64_t(1) << orderY),
           isLine(min(width, height) == 1), scales(flag, double(width) * double(height)),
-          line(memory, isLine ? width * height / 2 : 0),
-          tables(memory, max(width, height), isLine ? 1 : max(width / 2, height)) {}
+          line(arena, isLine ? width * height / 2 : 0),
+          tables(arena, max(width, height), isLine ? 1 : max(width / 2, height)) {}
 };
 
 // `lanes` complex values lie as two vectors in a row: real and imaginary parts by turns, or pixels of them.

@@ -79,12 +79,12 @@ struct LineTables {
     Complex<float> turns[8][8];
 
     // The factors will do for transforms of `most` points, too, a power of two.
-    LineTables(TableMemory& memory, int64_t n, int64_t most = 1)
+    LineTables(Arena& arena, int64_t n, int64_t most = 1)
         : points(max(n, int64_t(1))), lanes(lanesFor(points)), share(points / max(lanes, 1)),
-          factorPoints(max(most, 2 * share)), factors(memory.take<Factors>(factorRecords(factorPoints))),
-          places(memory.take<int32_t>(share)),
+          factorPoints(max(most, 2 * share)), factors(arena.take<Factors>(factorRecords(factorPoints))),
+          places(arena.take<int32_t>(share)),
           firsts(isPowerOfTwo(points) ? factors + share / max(lanes, 1) - 1
-                                      : memory.take<Factors>(share / max(lanes, 1) + 1)) {}
+                                      : arena.take<Factors>(share / max(lanes, 1) + 1)) {}
 
     static int lanesFor(int64_t points) {
         auto fits = [=](int count) { return points % count == 0 && points >= count * count; };

@@ -33,9 +33,9 @@ struct FourierTables {
     int64_t points;
     Factors* factors;
 
-    FourierTables(TableMemory& memory, int64_t mostValues, int64_t mostPoints)
-        : length(mostValues), turns(memory.take<Complex<float>>(length / 2 + 1)), points(mostPoints),
-          factors(memory.take<Factors>(factorRecords(points))) {}
+    FourierTables(Arena& arena, int64_t mostValues, int64_t mostPoints)
+        : length(mostValues), turns(arena.take<Complex<float>>(length / 2 + 1)), points(mostPoints),
+          factors(arena.take<Factors>(factorRecords(points))) {}
 
     void fill() const {
         for (int64_t k = 0; k <= length / 2; ++k) {

@@ -13,9 +13,10 @@ constexpr int64_t specAlignment = 32;
 template <class Spec, class... Arguments>
 static StatusCode getSize(int32_t* pSpecBytes, int32_t* pInitBytes, int32_t* pWorkBytes,
                           Arguments... arguments) {
-    TableMemory counted;
+    Arena counted;
+    counted.take<Spec>(1);
     const Spec spec(counted, arguments...);
-    const int64_t specBytes = int64_t(sizeof(Spec)) + counted.bytes() + specAlignment;
+    const int64_t specBytes = counted.bytes() + specAlignment;
     if (max(specBytes, spec.workBytes()) > INT32_MAX) {
         return vekStsMemAllocErr;
     }
@@ -27,9 +28,9 @@ static StatusCode getSize(int32_t* pSpecBytes, int32_t* pInitBytes, int32_t* pWo
 
 template <class Spec, class Head, class... Arguments>
 static StatusCode init(Head** ppSpec, uint8_t* pSpecMemory, Arguments... arguments) {
-    auto* spec = reinterpret_cast<Spec*>((uintptr_t(pSpecMemory) + specAlignment - 1) & -specAlignment);
-    TableMemory tables(spec + 1);
-    *ppSpec = new (spec) Spec(tables, arguments...);
+    Arena arena(reinterpret_cast<void*>((uintptr_t(pSpecMemory) + specAlignment - 1) & -specAlignment));
+    auto* const spec = new (arena.take<Spec>(1)) Spec(arena, arguments...);
+    *ppSpec = spec;
     spec->fill();
     return vekStsNoErr;
 }
@@ -93,10 +94,10 @@ struct Fft : FftSpec {
     FourierTables tables; // of real values
     bool isAllocated = false;
 
-    Fft(TableMemory& memory, ObjectKind fftKind, int32_t order, int32_t flag)
+    Fft(Arena& arena, ObjectKind fftKind, int32_t order, int32_t flag)
         : FftSpec{fftKind}, length(int64_t(1) << order), scales(flag, double(length)),
-          line(isReal() ? LineTables(memory, length / 2) : LineTables(memory, length, length)),
-          tables(memory, isReal() ? length : 1, 1) {}
+          line(isReal() ? LineTables(arena, length / 2) : LineTables(arena, length, length)),
+          tables(arena, isReal() ? length : 1, 1) {}
     bool isReal() const { return kind == realFftKind; }
     void fill() {
         line.fill();
@@ -255,7 +256,7 @@ struct Dct : DctSpec {
     CosineTables tables;
     bool isAllocated = false;
 
-    Dct(TableMemory& memory, int32_t len) : DctSpec{dctKind}, tables(memory, len, true) {}
+    Dct(Arena& arena, int32_t len) : DctSpec{dctKind}, tables(arena, len, true) {}
     void fill() { tables.fill(); }
     int64_t workBytes() const { return tables.lineRoom() * int64_t(sizeof(float)); }
 };
