@@ -2,8 +2,8 @@
  * ZELTO: image and signal primitives for x86-64.
  *
  * Every function works on buffers that the caller owns and reports its outcome as a StatusCode: 0 on success,
- * negative for an error (nothing was written), positive for a warning (the work was done). Functions may be
- * called from any number of threads at once.
+ * negative for an error (nothing was written), positive for a warning (the work was done, or there was none).
+ * Functions may be called from any number of threads at once, and take at most 32 KB of a thread's stack.
  *
  * Names say what a function takes: `veks` works on vectors, `veki` on images, then follow the operation, the
  * type of the elements (8u, 16u, 32u unsigned; 16s, 32s signed; 32f, 64f floating point) and
