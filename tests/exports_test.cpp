@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -11,11 +12,13 @@ const std::vector<std::string> exports = {
 #include "core/exports.inc"
 };
 
+// Windows programs may know the first release's exports by number. They are in alphabetical order; what came
+// later stands behind them.
 TEST(Exports, keepTheirOrdinals) {
-    ASSERT_EQ(exports.size(), 225u);
-    for (size_t i = 1; i < exports.size(); ++i) {
-        EXPECT_LT(exports[i - 1], exports[i]);
-    }
+    constexpr size_t released = 225;
+    ASSERT_GE(exports.size(), released);
+    EXPECT_TRUE(std::is_sorted(exports.begin(), exports.begin() + released));
+    EXPECT_EQ(exports[released - 1], "veksXor_8u");
 }
 
 } // namespace
