@@ -8,24 +8,20 @@
 namespace zelto::LEVEL {
 
 // The colour medians of a strip of an image: of the side x side pixels around each one that with the least
-// sum of distances to the others, the first of equals. Neighbouring windows share their distances and most of
-// their sums, so these are kept for `side` rows.
+// sum of distances to the others, the first of equals. Each distance is worked out once, when the later of
+// its two pixels comes in, and added to the sums of both in all windows that have them.
 template <int side, Layout layout, class T>
 class ColourMedians {
 public:
-    static constexpr int reach = side - 1, width = 64; // of the strip, in pixels
+    static constexpr int reach = side - 1, pixels = (side == 3 ? 128 : 72) / sizeof(T),
+                         width = pixels - reach;
 
     void find(const Region<T>& strip) {
         const int count = int(strip.width / layout.channels);
-        for (int64_t y = 0; y < strip.height + 2 * reach; ++y) {
-            if (y < strip.height + reach) {
-                enter(strip.srcRow(y), y, count + reach);
-            }
+        for (int64_t y = 0; y < strip.height + reach; ++y) {
+            enter(strip.srcRow(y), y, count + reach);
             if (y >= reach) {
-                addUp(y - reach);
-            }
-            if (y >= 2 * reach) {
-                choose(strip.rows(y - 2 * reach), y - 2 * reach, count);
+                choose(strip.rows(y - reach), y - reach, count);
             }
         }
     }
@@ -33,93 +29,89 @@ public:
 private:
     using Lane = std::conditional_t<sizeof(T) == 1, int16_t, int32_t>; // holds the largest sum
     using V = Vector<Lane>;
-    static constexpr int lanes = lanesOf<V>, pixels = (width + reach + lanes - 1) / lanes * lanes,
-                         room = pixels + 2 * reach + lanes;
+    static constexpr int lanes = lanesOf<V>, room = pixels + 2 * reach + lanes;
 
-    // Of a source row, whose first pixel stands behind `reach` others.
-    struct Row {
-        Lane channels[3][room];
-        Lane distances[side][2 * reach + 1][room]; // to the pixels of rows above, from left to right
-    } rows[side];
-    Lane sums[side][side * side][room]; // of each pixel, for each place that it can have in a window
+    Lane channels[side][3][room]; // of the last source rows, whose first pixel stands behind `reach` others
+    Lane distances[2 * reach + 1][room]; // from a row's pixels to those of another one, from left to right
+    Lane sums[side][side * side][room];  // of the windows that begin in a row: of each pixel, for each place
 
     void enter(const T* src, int64_t y, int count) {
-        Row& row = rows[y % side];
         for (int x = 0; x < count; ++x) {
             for (int c = 0; c < 3; ++c) {
-                row.channels[c][reach + x] = elements(src)[x * layout.channels + c];
+                channels[y % side][c][reach + x] = elements(src)[x * layout.channels + c];
             }
         }
-        for (int up = 0; up < side; ++up) {
-            const Row& other = rows[(y - up + side) % side];
-            for (int x = reach; x < reach + pixels; x += lanes) {
-                const V a = load<V>(row.channels[0] + x), b = load<V>(row.channels[1] + x),
-                        c = load<V>(row.channels[2] + x);
+        unrolled<side>([&](auto up) { compare<up>(y); });
+    }
+
+    // Adds the distances between the pixels of row y and those of the row `up` above it.
+    template <int up>
+    void compare(int64_t y) {
+        const auto &lower = channels[y % side], &upper = channels[(y - up + side) % side];
+        for (int x = reach; x < reach + pixels; x += lanes) {
+            const V a = load<V>(lower[0] + x), b = load<V>(lower[1] + x), c = load<V>(lower[2] + x);
 #pragma GCC unroll 9
-                for (int across = up ? -reach : 1; across <= reach; ++across) {
-                    const int to = x + across;
-                    store(row.distances[up][reach + across] + x,
-                          abs(a - load<V>(other.channels[0] + to)) +
-                              abs(b - load<V>(other.channels[1] + to)) +
-                              abs(c - load<V>(other.channels[2] + to)));
-                }
+            for (int across = up ? -reach : 0; across <= reach; ++across) {
+                const int to = x + across;
+                store(distances[reach + across] + x, abs(a - load<V>(upper[0] + to)) +
+                                                         abs(b - load<V>(upper[1] + to)) +
+                                                         abs(c - load<V>(upper[2] + to)));
             }
         }
-    }
-
-    // The distance of pixel x in row y from that `down` rows below and `across` columns to the right, which
-    // has it if that comes later.
-    [[gnu::always_inline]] V distance(int64_t y, int x, int down, int across) const {
-        if (down == 0 && across == 0) {
-            return V{};
+        // The windows that have both rows: the first begins in the upper row, each other one a row above.
+        Lane(*windows[side - up])[room];
+        for (int i = 0; i < side - up; ++i) {
+            windows[i] = sums[(y - up - i + 2 * side) % side];
         }
-        if (down < 0 || (down == 0 && across > 0)) {
-            return load<V>(rows[y % side].distances[-down][reach + across] + reach + x);
-        }
-        return load<V>(rows[(y + down) % side].distances[down][reach - across] + reach + x + across);
-    }
-
-    // Sums over windows from those of `side` neighbours in a row; each window moves by one.
-    void addUp(int64_t y) {
-        auto& to = sums[y % side];
+        const auto& below = sums[(y - up + 1 + side) % side];
         for (int x = 0; x < pixels; x += lanes) {
-            V inRow[2 * reach + 1][side]; // of the pixels that begin 0, 1, ... to the left
-#pragma GCC unroll 9
-            for (int down = -reach; down <= reach; ++down) {
-                V sum = distance(y, x, down, 0);
-#pragma GCC unroll 9
-                for (int across = 1; across <= reach; ++across) {
-                    sum += distance(y, x, down, across);
+            auto toLower = [&](int across) {
+                return load<V>(distances[reach - across] + reach + x + across);
+            };
+            auto toUpper = [&](int across) {
+                return up == 0 && across < 0 ? toLower(across)
+                                             : load<V>(distances[reach + across] + reach + x);
+            };
+            forEachPlace(toUpper, [&](int left, V sum) {
+                if constexpr (up > 0) {
+                    sum += load<V>(below[(up - 1) * side + left] + x);
                 }
-                inRow[reach + down][0] = sum;
-#pragma GCC unroll 9
-                for (int left = 1; left < side; ++left) {
-                    sum += distance(y, x, down, -left) - distance(y, x, down, side - left);
-                    inRow[reach + down][left] = sum;
-                }
+                store(windows[0][up * side + left] + x, sum);
+            });
+            if constexpr (up > 0) {
+                forEachPlace(toLower, [&](int left, V sum) {
+#pragma GCC unroll 5
+                    for (int i = 0; i < side - up; ++i) {
+                        Lane* to = windows[i][i * side + left] + x;
+                        store(to, load<V>(to) + sum);
+                    }
+                });
             }
+        }
+    }
+
+    // Calls add(left, sum) with the sums of the distances to `side` neighbours that begin `left` to the left.
+    [[gnu::always_inline]] static void forEachPlace(auto distance, auto add) {
+        V sum = distance(0);
 #pragma GCC unroll 9
-            for (int left = 0; left < side; ++left) {
-                V sum = inRow[reach][left];
+        for (int across = 1; across <= reach; ++across) {
+            sum += distance(across);
+        }
+        add(0, sum);
 #pragma GCC unroll 9
-                for (int down = 1; down <= reach; ++down) {
-                    sum += inRow[reach + down][left];
-                }
-                store(to[left] + x, sum);
-#pragma GCC unroll 9
-                for (int up = 1; up < side; ++up) {
-                    sum += inRow[reach - up][left] - inRow[reach + side - up][left];
-                    store(to[up * side + left] + x, sum);
-                }
-            }
+        for (int left = 1; left < side; ++left) {
+            sum += distance(-left) - distance(side - left);
+            add(left, sum);
         }
     }
 
     [[gnu::always_inline]] static void copyColour(T* to, const T* from) {
-        if constexpr (layout.keepsAlpha) { // whole pixels are faster
+        if constexpr (layout.channels == 4) {
             using Pixel = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
-            constexpr Pixel alpha = Pixel(-1) << 24 * sizeof(T);
-            store(to, (load<Pixel>(from) & ~alpha) | (load<Pixel>(to) & alpha));
+            using Two = std::conditional_t<sizeof(T) == 1, uint16_t, uint32_t>;
+            const Pixel pixel = load<Pixel>(from);
+            store(to, Two(pixel));
+            store(to + 2, std::make_unsigned_t<T>(pixel >> 16 * sizeof(T)));
         } else {
             __builtin_memcpy(to, from, 3 * sizeof(T));
         }
@@ -127,15 +119,16 @@ private:
 
     // Row y of the results, which is the first of `region`.
     void choose(const Region<T>& region, int64_t y, int count) const {
+        const auto& window = sums[y % side];
         int64_t offsets[side * side];
         for (int k = 0; k < side * side; ++k) {
             offsets[k] = k / side * region.srcStep + k % side * layout.channels * int64_t(sizeof(T));
         }
         for (int x = 0; x < count; x += lanes) {
-            V least = load<V>(sums[y % side][0] + x), best = {};
+            V least = load<V>(window[0] + x), best = {};
 #pragma GCC unroll 25
             for (int k = 1; k < side * side; ++k) {
-                const V sum = load<V>(sums[(y + k / side) % side][k] + x + k % side);
+                const V sum = load<V>(window[k] + x + k % side);
                 best = max(best, V(sum < least) & Lane(k));
                 least = min(least, sum);
             }
