@@ -63,7 +63,7 @@ TEST(FilterMedian, bytesUnderLargeMasks) {
 }
 
 TEST(FilterMedian, wordsUnderLargeMasks) {
-    for (RegionSize mask : {RegionSize{7, 3}, {17, 15}, {1, 199}, {199, 199}, {201, 1}, {3, 257}}) {
+    for (RegionSize mask : {RegionSize{7, 3}, {17, 15}, {1, 199}, {199, 199}, {201, 1}, {3, 257}, {257, 3}}) {
         const bool isLarge = mask.width * mask.height > 1000;
         const std::vector<RegionSize> sizes = isLarge ? std::vector<RegionSize>{{5, 2}, {43, 1}}
                                                       : std::vector<RegionSize>{{1, 3}, {5, 1}, {180, 90}};
@@ -116,6 +116,35 @@ TEST(FilterMedian, ofPixelsAndCrosses) {
     expectMediansOfPixels<uint8_t>();
     expectMediansOfPixels<int16_t>();
     expectMediansOfPixels<uint16_t>();
+}
+
+// With memory for some of what a call wants, all channels stay as they are.
+TEST(FilterMedian, asksForAllMemoryFirst) {
+    static int granted;
+    auto expectAllOrNothing = [](auto element, RegionSize mask) {
+        using T = decltype(element);
+        const std::vector<T> src(3 * mask.width * mask.height, 1);
+        forEachLevel([&] {
+            StatusCode status = vekStsMemAllocErr;
+            for (int most = 0; status == vekStsMemAllocErr && most < 9; ++most) {
+                const EmptyHeap heap;
+                gMemoryFunctions.allocate = [](size_t size) {
+                    return granted-- > 0 ? malloc(size) : nullptr;
+                };
+                granted = most;
+                std::array<T, 3> dst = {};
+                const MediansOf<T>& kernels = *medianKernels();
+                status = kernels.histogram(src.data(), 3 * mask.width * sizeof(T), dst.data(), sizeof(dst),
+                                           {1, 1}, mask, 3, false);
+                const T expected = status == vekStsNoErr;
+                EXPECT_EQ(dst, (std::array<T, 3>{expected, expected, expected})) << most << " blocks";
+            }
+            EXPECT_EQ(status, vekStsNoErr);
+        });
+    };
+    expectAllOrNothing(uint8_t(), {9, 3});
+    expectAllOrNothing(int16_t(), {9, 3});
+    expectAllOrNothing(int16_t(), {3, 201});
 }
 
 TEST(FilterMedian, errors) {
@@ -175,7 +204,12 @@ void expectColourMedians(Layout layout, auto function) {
         for (const auto& values : choices) { // any; the largest sums; many ties
             SCOPED_TRACE(testing::Message() << "side " << side << ", " << values.size() << " values");
             const int reach = side / 2;
-            expectImage<T>({.layout = layout, .border = {reach, reach, reach, reach}, .values = values},
+            // Another thread may own the destination's alpha: that of its last pixel is no memory at all.
+            const Layout colours = {layout.channels, 3, 3};
+            expectImage<T>({.layout = layout,
+                            .dstLayout = colours,
+                            .border = {reach, reach, reach, reach},
+                            .values = values},
                            with(function, 11 * side), colourMedianOf(side));
         }
     }

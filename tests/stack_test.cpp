@@ -39,8 +39,8 @@ TEST(Stack, of32KilobytesIsEnough) {
         Workspace w({61, 11});
         for (const Call& call : calls()) {
             const std::string name = call.name + call.variant;
-            if (name.starts_with("vekiFilterMedian") || name.starts_with("vekiResizeSqrPixel")) {
-                continue; // TODO: these take up to 119 KB
+            if (name.starts_with("vekiResizeSqrPixel")) {
+                continue; // TODO: they take up to 85 KB
             }
             const auto check = [&](const Call& step) {
                 EXPECT_LE(stackOf([&] { step.run(w); }), 32 << 10) << step.name << " of " << name;

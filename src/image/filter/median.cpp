@@ -83,7 +83,7 @@ template <int rank, class V, int count>
 template <int side, class T>
 static void medianOfSquare(const Region<T>& region, Layout layout) {
     using V = typename Sortable<T>::V;
-    constexpr int64_t strip = (side == 3 ? 4 : 1) * stripWidth<T>, apart = KeptRows<T>::distanceOf(strip);
+    constexpr int64_t strip = (side == 3 ? 2048 : 448) / sizeof(T), apart = KeptRows<T>::distanceOf(strip);
     T memory[KeptRows<T>::room((side + 1) * side, strip)];
     const KeptRows<T> ranks(memory, (side + 1) * side, strip); // `side` rows for each source row
 
@@ -143,21 +143,23 @@ static void medianOfSquare(const Region<T>& region, Layout layout) {
 
 // ---- Under any mask ---------------------------------------------------------------------------------------
 
-// Of pixels that are `stride` elements apart.
-static StatusCode medianOfChannel(const Region<uint8_t>& region, int stride, RegionSize mask) {
+// Each of the first `used` channels by itself. All memory is asked for before the first result is written.
+static StatusCode medianByHistogram(const Region<uint8_t>& region, RegionSize mask, int channels, int used) {
     const int64_t area = int64_t(mask.width) * mask.height;
     auto run = [&]<class ColumnCount, class Count>(ColumnCount, Count) {
-        const int64_t strip = min(region.width / stride, ByteWindows::widest);
+        const int64_t strip = min(region.width / channels, ByteWindows::widest);
         const Scratch<Column<ColumnCount>> columns(strip + mask.width);
         if (!columns) {
             return vekStsMemAllocErr;
         }
-        region.inStrips(strip * stride, [&](const Region<uint8_t>& part) {
-            const ByteWindows windows = {part.src,    part.srcStep, stride, part.width / stride,
-                                         part.height, mask};
-            windows.findMedians<Count>(columns.data(), [&](int64_t x, int64_t y, int median, int) {
-                part.dstRow(y)[x * stride] = uint8_t(median);
-            });
+        region.inStrips(strip * channels, [&](const Region<uint8_t>& part) {
+            for (int c = 0; c < used; ++c) {
+                const ByteWindows windows = {part.src + c,          part.srcStep, channels,
+                                             part.width / channels, part.height,  mask};
+                windows.findMedians<Count>(columns.data(), [&](int64_t x, int64_t y, int median, int) {
+                    part.dstRow(y)[x * channels + c] = uint8_t(median);
+                });
+            }
         });
         return vekStsNoErr;
     };
@@ -168,14 +170,16 @@ static StatusCode medianOfChannel(const Region<uint8_t>& region, int stride, Reg
 }
 
 template <class T>
-static StatusCode medianOfChannel(const Region<T>& region, int stride, RegionSize mask) {
+static StatusCode medianByHistogram(const Region<T>& region, RegionSize mask, int channels, int used) {
     const int longer = max(mask.width, mask.height);
     if (longer > 200) {
         const Scratch<SlidingHistogram<T>> histogram(int64_t(mask.width) * mask.height <= INT32_MAX);
         if (!histogram) {
             return vekStsMemAllocErr;
         }
-        histogram[0].findMedians(region, stride, mask);
+        for (int c = 0; c < used; ++c) {
+            histogram[0].findMedians(region.columns(c, region.width), channels, mask);
+        }
         return vekStsNoErr;
     }
     const Scratch<MedianTile<T>> tile(1);
@@ -186,20 +190,31 @@ static StatusCode medianOfChannel(const Region<T>& region, int stride, RegionSiz
     // The longer a tile, the less often a pixel is sorted, but the larger are the groups.
     const int side = min(MedianTile<T>::longestSide, 43 + longer * 3 / 2) - longer + 1;
     for (int64_t y = 0; y < region.height; y += side) {
-        region.rows(y, side).inStrips(side * stride, [&](const Region<T>& part) {
-            tile[0].findMedians(part, stride, mask, columns.data());
+        region.rows(y, side).inStrips(side * channels, [&](const Region<T>& part) {
+            for (int c = 0; c < used; ++c) {
+                tile[0].findMedians(part.columns(c, part.width), channels, mask, columns.data());
+            }
         });
     }
     return vekStsNoErr;
 }
 
+// Under a mask whose first pixel is the source's.
 template <class T>
-static StatusCode medianByHistogram(const Region<T>& region, RegionSize mask, int channels, int used) {
-    StatusCode status = vekStsNoErr;
-    for (int c = 0; c < used && status == vekStsNoErr; ++c) {
-        status = medianOfChannel(region.columns(c, region.width), channels, mask);
+static StatusCode medianOfRectangle(const Region<T>& region, RegionSize mask, Layout layout) {
+    auto ofSquare = [&](auto side) { medianOfSquare<side>(region, layout); };
+    auto ofFew = [&](auto count) {
+        RegionPoint taps[count];
+        for (int i = 0; i < count; ++i) {
+            taps[i] = {i % mask.width * layout.channels, i / mask.width};
+        }
+        medianOfTaps<count>(region, taps, layout);
+    };
+    if ((mask.width == mask.height && withConstant<3, 5, 7>(mask.width, ofSquare)) ||
+        withConstant<1, 3, 5, 7, 9, 15>(int64_t(mask.width) * mask.height, ofFew)) {
+        return vekStsNoErr;
     }
-    return status;
+    return medianByHistogram(region, mask, layout.channels, layout.keepsAlpha ? 3 : layout.channels);
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------
@@ -212,23 +227,9 @@ static StatusCode filterMedian(const T* pSrc, int32_t srcStep, T* pDst, int32_t 
                            ?: windowError(maskSize, anchor)) {
         return error;
     }
-    constexpr int channels = layout.channels;
-    const Region<T> region =
-        regionOf(windowStart<layout>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, roiSize, layout);
-    const int64_t area = int64_t(maskSize.width) * maskSize.height;
-    auto ofSquare = [&](auto side) { medianOfSquare<side>(region, layout); };
-    auto ofFew = [&](auto count) {
-        RegionPoint taps[count];
-        for (int i = 0; i < count; ++i) {
-            taps[i] = {i % maskSize.width * channels, i / maskSize.width};
-        }
-        medianOfTaps<count>(region, taps, layout);
-    };
-    if ((maskSize.width == maskSize.height && withConstant<3, 5, 7>(maskSize.width, ofSquare)) ||
-        withConstant<1, 3, 5, 7, 9, 15>(area, ofFew)) {
-        return vekStsNoErr;
-    }
-    return medianByHistogram(region, maskSize, channels, layout.keepsAlpha ? 3 : channels);
+    return medianOfRectangle(
+        regionOf(windowStart<layout>(pSrc, srcStep, anchor), srcStep, pDst, dstStep, roiSize, layout),
+        maskSize, layout);
 }
 
 EXPORT(vekiFilterMedian_8u_C1R) = filterMedian<C1>;

@@ -105,56 +105,71 @@ private:
     }
 };
 
-// Under masks that leave no room in a tile. The window goes along the rows in turns, so that it always moves
-// by one column or row.
+// Under masks that leave no room in a tile: counts of each key that is in the window, which goes back and
+// forth along the mask's longer side, so that each move exchanges the shorter one.
 template <class T>
 class SlidingHistogram {
 public:
     void findMedians(const Region<T>& region, int stride, RegionSize mask) {
-        const int64_t rank = int64_t(mask.width) * mask.height / 2;
-        auto count = [&](int64_t x, int64_t y, int64_t columns, int64_t rows, int change) {
+        const int64_t pixel = stride * int64_t(sizeof(T)), rank = int64_t(mask.width) * mask.height / 2;
+        struct Direction {
+            int64_t srcStep, dstStep, count, maskSide;
+        };
+        Direction along = {pixel, pixel, region.width / stride, mask.width},
+                  across = {region.srcStep, region.dstStep, region.height, mask.height};
+        if (across.maskSide > along.maskSide) {
+            std::swap(along, across);
+        }
+        auto change = [&](int64_t x, int64_t y, int64_t columns, int64_t rows, int by) {
             for (int64_t i = y; i < y + rows; ++i) {
-                const auto* row = elements(region.srcRow(i));
+                const T* row = rowAt(region.src, across.srcStep, i);
                 for (int64_t j = x; j < x + columns; ++j) {
-                    const int key = uint16_t(row[j * stride]) ^ keyBias<T>;
-                    keys[key] += change;
-                    upperBytes[key >> 8] += change;
+                    const int key = uint16_t(load<T>(rowAt(row, along.srcStep, j))) ^ keyBias<T>;
+                    keys[key] += by;
+                    groups[key / groupSize] += by;
+                    below += key / groupSize < group ? by : 0;
                 }
             }
         };
-        std::fill_n(keys, 65536, 0);
-        std::fill_n(upperBytes, 256, 0);
-        count(0, 0, mask.width, mask.height, 1);
+        std::ranges::fill(keys, 0);
+        std::ranges::fill(groups, 0);
+        group = below = 0;
+        change(0, 0, along.maskSide, across.maskSide, 1);
         int64_t x = 0;
         for (int64_t y = 0;;) {
             const int direction = y % 2 ? -1 : 1;
             for (;;) {
-                elements(region.dstRow(y))[x * stride] = ofRank(rank);
-                if (x + direction < 0 || (x + direction) * stride == region.width) {
+                store(rowAt(rowAt(region.dst, across.dstStep, y), along.dstStep, x), ofRank(int(rank)));
+                if (x + direction < 0 || x + direction == along.count) {
                     break;
                 }
-                count(direction > 0 ? x + mask.width : x - 1, y, 1, mask.height, 1);
-                count(direction > 0 ? x : x + mask.width - 1, y, 1, mask.height, -1);
+                change(direction > 0 ? x + along.maskSide : x - 1, y, 1, across.maskSide, 1);
+                change(direction > 0 ? x : x + along.maskSide - 1, y, 1, across.maskSide, -1);
                 x += direction;
             }
-            if (y + 1 == region.height) {
+            if (y + 1 == across.count) {
                 break;
             }
-            count(x, y + mask.height, mask.width, 1, 1);
-            count(x, y, mask.width, 1, -1);
+            change(x, y + across.maskSide, along.maskSide, 1, 1);
+            change(x, y, along.maskSide, 1, -1);
             ++y;
         }
     }
 
 private:
-    int32_t keys[65536], upperBytes[256];
+    static constexpr int groupSize = 64; // about the fastest for any picture
+    int32_t keys[65536], groups[65536 / groupSize];
+    int32_t group, below; // that of the last median, and how many pixels lie in those before it
 
-    T ofRank(int64_t rank) const {
-        int key = 0;
-        for (int i = 0; rank >= upperBytes[i]; ++i) {
-            rank -= upperBytes[i];
-            key += 256;
+    T ofRank(int rank) {
+        while (rank < below) {
+            below -= groups[--group];
         }
+        while (rank >= below + groups[group]) {
+            below += groups[group++];
+        }
+        rank -= below;
+        int key = group * groupSize;
         for (; rank >= keys[key]; ++key) {
             rank -= keys[key];
         }
