@@ -247,7 +247,7 @@ void expectRows(Layout layout, KernelRowsOf<T> EveryKernelRowOf<T>::*functions, 
     }
     const std::vector<float> mirrored(taps.rbegin(), taps.rend());
     auto call = [&](const T* src, int32_t srcStep, float* dst, int32_t dstStep, RegionSize size) {
-        const int64_t count = int64_t(size.width) * layout.channels;
+        const int32_t count = size.width * layout.channels;
         const float* t = mirrored.data();
         for (int y = 0; y < size.height; y += 2) {
             const bool isPaired = y + 1 < size.height;
@@ -284,6 +284,23 @@ TEST(KernelRows, addUpFloatsInOrder) {
     expectAll(uint8_t());
     expectAll(int16_t());
     expectAll(uint16_t());
+}
+
+TEST(KernelRows, keepTheSignOfZerosHoweverTheThreadRounds) {
+    static constexpr float taps[] = {1, -1};
+    forEachLevel([] {
+        for (int mode : {_MM_ROUND_NEAREST, _MM_ROUND_DOWN, _MM_ROUND_UP, _MM_ROUND_TOWARD_ZERO}) {
+            const uint8_t zeros[4] = {};
+            for (const float& tap : taps) {
+                float sums[4];
+                _MM_SET_ROUNDING_MODE(mode);
+                kernelRows()->EveryKernelRowOf<uint8_t>::c1.accumulateKernelRow(zeros, sums, 4, &tap, 1,
+                                                                                false);
+                _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
+                EXPECT_EQ(std::signbit(sums[0]), tap < 0) << mode;
+            }
+        }
+    });
 }
 
 TEST(KernelRows, addUpIntegers) {
@@ -331,6 +348,19 @@ TEST(KernelRows, addUpIntegers) {
             kernelRows()->intFilterColAcc2_8u(src, sums, width, taps, 5, accumulate, srcStep, sumsStep);
         });
     }
+}
+
+TEST(KernelRows, checkArguments) {
+    const KernelRows& rows = *kernelRows();
+    const KernelRowsOf<uint8_t>& ofFloats = rows.EveryKernelRowOf<uint8_t>::c1;
+    expectErrors(ofFloats.accumulateKernelRow, {{vekStsNullPtrErr, anySrc, anyDst, 1, nullptr, 1, false},
+                                                {vekStsSizeErr, anySrc, anyDst, 0, anySrc, 1, false}});
+    expectErrors(ofFloats.accumulateKernelRowPair,
+                 {{vekStsNullPtrErr, anySrc, anyDst, nullptr, 1, anySrc, 1, false},
+                  {vekStsSizeErr, anySrc, anyDst, anyDst, 1, anySrc, 0, false}});
+    expectErrors(rows.intFilterRowAcc_8u_C3, {{vekStsSizeErr, anySrc, anyDst, 0, anySrc, 1, false}});
+    expectErrors(rows.intFilterColAcc_8u, {{vekStsStepErr, anySrc, anyDst, 1, anySrc, 1, false, 0}});
+    expectErrors(rows.intFilterColAcc2_8u, {{vekStsStepErr, anySrc, anyDst, 1, anySrc, 1, false, 4, 0}});
 }
 
 // ---- Rounding, memory and errors --------------------------------------------------------------------------

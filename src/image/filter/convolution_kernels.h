@@ -13,12 +13,12 @@ struct ConvolutionKernels {
 // without `accumulate`, take their place.
 template <class T>
 struct KernelRowsOf {
-    void (*accumulateKernelRow)(const T* pSrc, float* pSums, int64_t count, const float* pTaps,
-                                int32_t kernelWidth, bool accumulate);
+    StatusCode (*accumulateKernelRow)(const T* pSrc, float* pSums, int32_t count, const float* pTaps,
+                                      int32_t kernelWidth, bool accumulate);
     // For the sums of two rows of a result, of which the upper ones are always added to. pTaps holds two rows
     // of the kernel: the first is for the lower sums.
-    void (*accumulateKernelRowPair)(const T* pSrc, float* pUpperSums, float* pLowerSums, int64_t count,
-                                    const float* pTaps, int32_t kernelWidth, bool accumulateLower);
+    StatusCode (*accumulateKernelRowPair)(const T* pSrc, float* pUpperSums, float* pLowerSums, int32_t count,
+                                          const float* pTaps, int32_t kernelWidth, bool accumulateLower);
 };
 template <class T>
 struct EveryKernelRowOf {
@@ -26,13 +26,14 @@ struct EveryKernelRowOf {
 };
 struct KernelRows : EveryKernelRowOf<uint8_t>, EveryKernelRowOf<int16_t>, EveryKernelRowOf<uint16_t> {
     // Exact sums, for kernels of integers: along rows of `width` pixels...
-    void (*intFilterRowAcc_8u_C3)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
-                                  int32_t kernelWidth, bool accumulate);
+    StatusCode (*intFilterRowAcc_8u_C3)(const uint8_t* pSrc, int32_t* pSums, int32_t width,
+                                        const int16_t* pTaps, int32_t kernelWidth, bool accumulate);
     // ... and down columns, for one row of sums or two, whatever the layout.
-    void (*intFilterColAcc_8u)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
-                               int32_t kernelHeight, bool accumulate, int32_t srcStep);
-    void (*intFilterColAcc2_8u)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
-                                int32_t kernelHeight, bool accumulate, int32_t srcStep, int32_t sumsStep);
+    StatusCode (*intFilterColAcc_8u)(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
+                                     int32_t kernelHeight, bool accumulate, int32_t srcStep);
+    StatusCode (*intFilterColAcc2_8u)(const uint8_t* pSrc, int32_t* pSums, int32_t width,
+                                      const int16_t* pTaps, int32_t kernelHeight, bool accumulate,
+                                      int32_t srcStep, int32_t sumsStep);
 };
 
 } // namespace zelto

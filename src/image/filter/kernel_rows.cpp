@@ -1,8 +1,14 @@
 // What single rows of a source give to sums that lie in memory.
 #include "image/filter/convolution_kernels.h"
 #include "image/filter/window_sums.h"
+#include "level/rounding.h"
 
 namespace zelto::LEVEL {
+
+static StatusCode rowError(const void* src, const void* sums, const void* taps, int32_t count,
+                           int32_t tapCount) {
+    return nullError(src, sums, taps) ?: sizeError(count) ?: sizeError(tapCount);
+}
 
 // ---- Floats -----------------------------------------------------------------------------------------------
 
@@ -16,12 +22,14 @@ struct Target {
 template <Order order, Layout layout, int rows, class T>
 static void addKernelRow(const T* src, const Target (&to)[rows], int64_t count, const float* taps,
                          int64_t tapsInRow) {
+    // Nothing changes when it is added to this zero: the negative one, or the positive one where the caller's
+    // thread rounds down.
+    const f32x4 nothing = (_mm_getcsr() & roundingBits) == _MM_ROUND_DOWN ? f32x4{} : -f32x4{};
     const int64_t whole = count & -4;
     for (int64_t i = 0; i < whole; i += 4) {
         f32x4 sums[rows][1];
         for (int row = 0; row < rows; ++row) {
-            // Nothing changes when it is added to a negative zero.
-            sums[row][0] = to[row].accumulate ? load<f32x4>(to[row].sums + i) : broadcast<f32x4>(-0.0f);
+            sums[row][0] = to[row].accumulate ? load<f32x4>(to[row].sums + i) : nothing;
         }
         addRow<order, rows, layout>(src + i, taps, tapsInRow, sums);
         for (int row = 0; row < rows; ++row) {
@@ -42,17 +50,25 @@ static void addKernelRow(const T* src, const Target (&to)[rows], int64_t count, 
 }
 
 template <Layout layout, class T>
-static void accumulateKernelRow(const T* pSrc, float* pSums, int64_t count, const float* pTaps,
-                                int32_t kernelWidth, bool accumulate) {
+static StatusCode accumulateKernelRow(const T* pSrc, float* pSums, int32_t count, const float* pTaps,
+                                      int32_t kernelWidth, bool accumulate) {
+    if (StatusCode error = rowError(pSrc, pSums, pTaps, count, kernelWidth)) {
+        return error;
+    }
     addKernelRow<inTurn, layout, 1>(pSrc, {{pSums, accumulate}}, count, pTaps, kernelWidth);
+    return vekStsNoErr;
 }
 
 template <Layout layout, class T>
-static void accumulateKernelRowPair(const T* pSrc, float* pUpperSums, float* pLowerSums, int64_t count,
-                                    const float* pTaps, int32_t kernelWidth, bool accumulateLower) {
+static StatusCode accumulateKernelRowPair(const T* pSrc, float* pUpperSums, float* pLowerSums, int32_t count,
+                                          const float* pTaps, int32_t kernelWidth, bool accumulateLower) {
+    if (StatusCode error = nullError(pLowerSums) ?: rowError(pSrc, pUpperSums, pTaps, count, kernelWidth)) {
+        return error;
+    }
     auto add = kernelWidth > 4 && kernelWidth % 4 == 1 ? addKernelRow<firstThreeTogether, layout, 2, T>
                                                        : addKernelRow<inTurn, layout, 2, T>;
     add(pSrc, {{pUpperSums, true}, {pLowerSums, accumulateLower}}, count, pTaps + kernelWidth, kernelWidth);
+    return vekStsNoErr;
 }
 
 template <Layout layout, class T>
@@ -75,22 +91,36 @@ static void accumulateInt(const uint8_t* src, int64_t apart, int32_t* sums, int6
     }
 }
 
-static void intFilterRowAcc_8u_C3(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
-                                  int32_t kernelWidth, bool accumulate) {
+static StatusCode intFilterRowAcc_8u_C3(const uint8_t* pSrc, int32_t* pSums, int32_t width,
+                                        const int16_t* pTaps, int32_t kernelWidth, bool accumulate) {
+    if (StatusCode error = rowError(pSrc, pSums, pTaps, width, kernelWidth)) {
+        return error;
+    }
     accumulateInt(pSrc, 3, pSums, int64_t(3) * width, pTaps, kernelWidth, accumulate);
+    return vekStsNoErr;
 }
 
-static void intFilterColAcc_8u(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
-                               int32_t kernelHeight, bool accumulate, int32_t srcStep) {
+static StatusCode intFilterColAcc_8u(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
+                                     int32_t kernelHeight, bool accumulate, int32_t srcStep) {
+    if (StatusCode error = rowError(pSrc, pSums, pTaps, width, kernelHeight) ?: stepError(srcStep)) {
+        return error;
+    }
     accumulateInt(pSrc, srcStep, pSums, width, pTaps, kernelHeight, accumulate);
+    return vekStsNoErr;
 }
 
-static void intFilterColAcc2_8u(const uint8_t* pSrc, int32_t* pSums, int32_t width, const int16_t* pTaps,
-                                int32_t kernelHeight, bool accumulate, int32_t srcStep, int32_t sumsStep) {
+static StatusCode intFilterColAcc2_8u(const uint8_t* pSrc, int32_t* pSums, int32_t width,
+                                      const int16_t* pTaps, int32_t kernelHeight, bool accumulate,
+                                      int32_t srcStep, int32_t sumsStep) {
+    if (StatusCode error =
+            rowError(pSrc, pSums, pTaps, width, kernelHeight) ?: stepError(srcStep, sumsStep)) {
+        return error;
+    }
     for (int row = 0; row < 2; ++row) {
         accumulateInt(rowAt(pSrc, srcStep, row), srcStep, rowAt(pSums, sumsStep, row), width, pTaps,
                       kernelHeight, accumulate);
     }
+    return vekStsNoErr;
 }
 
 const KernelRows* kernelRows() {
