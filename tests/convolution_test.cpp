@@ -98,6 +98,10 @@ TEST(Convolution, takesTapsOfAnySize) {
         {1 << 17, std::vector<int>(399, 32766)},
         {700, {32766, -32767, 0}}, // taps just fit 16 bits, and don't
         {700, {32767, 0, 0}},
+        {1 << 16, std::vector<int>(15, 4370)}, // most kernels scaled to 65536: sums in two parts
+        {-1048573, {524289, -2097153, 4194305, 1, -1, 32768}},
+        {1 << 24, {4210752, 4210752, 0}}, // joined sums of bytes just fit 32 bits, and don't
+        {1 << 24, {4210752, 4210752, 1}},
         {least, {most, least, most, most, 1, most}},
         {1 << 30, {most, least, most, most, 1, most}},
     };

@@ -4,7 +4,8 @@
 
 namespace {
 
-// For kernels of up to 11x11. 8u is faster when the taps of either sign add up to no more than 127.
+// For kernels of up to 11x11. 8u is faster when the taps of either sign add up to no more than 127; 8u and
+// 16s_C1R are slower when taps need more than 16 bits.
 template <class T, int factor = 1>
 constexpr auto taps = [] {
     std::array<T, 11 * 11> all;
@@ -13,7 +14,7 @@ constexpr auto taps = [] {
     }
     return all;
 }();
-constexpr auto smallTaps = taps<int32_t>, largeTaps = taps<int32_t, 100>;
+constexpr auto smallTaps = taps<int32_t>, largeTaps = taps<int32_t, 100>, hugeTaps = taps<int32_t, 40000>;
 
 } // namespace
 
@@ -29,11 +30,13 @@ FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 3, smallTaps);
 FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 3, largeTaps);
 FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 5, smallTaps);
 FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 5, largeTaps);
+FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 5, hugeTaps);
 FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 11, smallTaps);
 FILTER(vekiFilter_8u_C1R, src8u, dst8u, w.step8, 11, largeTaps);
 FILTER(vekiFilter_8u_AC4R, src8u, dst8u, 4 * w.step8, 5, smallTaps);
 FILTER(vekiFilter_8u_AC4R, src8u, dst8u, 4 * w.step8, 5, largeTaps);
 FILTER(vekiFilter_16s_C1R, src16s, dst16s, w.step16, 5, largeTaps);
+FILTER(vekiFilter_16s_C1R, src16s, dst16s, w.step16, 5, hugeTaps);
 FILTER(vekiFilter_16s_AC4R, src16s, dst16s, 4 * w.step16, 5, largeTaps);
 FILTER(vekiFilter_16u_C1R, src16u, dst16u, w.step16, 5, largeTaps);
 FILTER_32F(3);

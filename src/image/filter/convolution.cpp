@@ -115,28 +115,74 @@ struct Convolution {
 
 // ---- Integers, by sums of integers ------------------------------------------------------------------------
 
-// Writes the taps in pairs, in the window's order. They meet cells of 16-bit elements, or of bytes, whose
-// sums have only 16 bits. False if a tap or a sum might be too large for that.
-template <class T, class Cell>
-static bool pairTaps(int32_t* pairs, const Element<int32_t>* taps, RegionSize kernel) {
-    constexpr bool bytes = sizeof(Cell) == 2;
-    constexpr int32_t least = bytes ? -128 : -32767, most = bytes ? 127 : 32766, bits = bytes ? 8 : 16;
-    int64_t positive = 0, negative = 0;
-    for (int64_t y = kernel.height; y-- > 0;) {
-        const auto* row = taps + y * kernel.width;
-        for (int64_t x = kernel.width - 1; x >= 0; x -= 2) {
-            const int32_t tap = row[x], next = x > 0 ? row[x - 1] : 0;
-            if (min(tap, next) < least || max(tap, next) > most) {
-                return false;
-            }
-            positive += max(tap, 0) + max(next, 0);
-            negative += min(tap, 0) + min(next, 0);
-            const uint32_t pair = uint32_t(next) << bits | (tap & ((1 << bits) - 1));
-            *pairs++ = int32_t(bytes ? pair << 16 | (pair & 0xFFFF) : pair); // 32 bits fill a vector fastest
+// A kernel's taps in the window's order, or some of their bits: those from `shift` on that the mask has.
+struct Taps {
+    const Element<int32_t>* last;
+    int64_t count;
+    int shift = 0;
+    int32_t mask = -1;
+
+    int32_t operator()(int64_t i) const { return last[-i] >> shift & mask; }
+
+    // Two parts of each tap: tap = upper << bits | lower.
+    Taps upper(int bits) const { return {last, count, bits, -1}; }
+    Taps lower(int bits) const { return {last, count, 0, (1 << bits) - 1}; }
+};
+
+// What taps' magnitudes may add up to where sums of their products with elements of T have 32 bits.
+template <class T>
+constexpr int64_t mostMagnitudes = sizeof(T) == 1 ? INT32_MAX / 255 : 65534;
+
+struct TapRange {
+    int32_t least = 0, most = 0;
+    int64_t negative = 0, positive = 0; // what taps of either sign add up to
+
+    explicit TapRange(const Taps& taps) {
+        for (int64_t i = 0; i < taps.count; ++i) {
+            const int32_t tap = taps(i);
+            least = min(least, tap);
+            most = max(most, tap);
+            (tap < 0 ? negative : positive) += tap;
         }
     }
-    return bytes ? positive <= most && negative >= least
-                 : positive - negative <= (sizeof(T) == 1 ? INT32_MAX / 255 : 65534);
+    int64_t magnitudes() const { return positive - negative; }
+
+    // Whether a multiplication takes two taps, and sums have 32 bits.
+    template <class T>
+    bool suits() const {
+        return least >= -32767 && most <= 32766 && magnitudes() <= mostMagnitudes<T>;
+    }
+    // Whether taps have 8 bits, and sums of their products with bytes 16.
+    bool suitsBytes() const { return negative >= -128 && positive <= 127; }
+};
+
+// How many lower bits of the taps to sum apart for both parts to suit T; 0 if none will do.
+template <class T>
+static int lowerBitsOf(const Taps& taps) {
+    if (sizeof(T) == 1 && TapRange(taps).magnitudes() > mostMagnitudes<T>) {
+        return 0;
+    }
+    for (int bits = 1; bits < 15; ++bits) {
+        if (TapRange(taps.upper(bits)).suits<T>()) {
+            return TapRange(taps.lower(bits)).suits<T>() ? bits : 0;
+        }
+    }
+    return 0;
+}
+
+// Writes taps in pairs, as cells have elements. The kernel's rows lie `distance` pairs from each other.
+template <class Cell>
+static void pairTaps(int32_t* pairs, int64_t distance, RegionSize kernel, const Taps& taps) {
+    constexpr int bits = 4 * sizeof(Cell);
+    int64_t tap = 0;
+    for (int64_t y = 0; y < kernel.height; ++y, pairs += distance) {
+        for (int64_t x = 0; x < kernel.width; x += 2) {
+            const int32_t first = taps(tap++), second = x + 1 < kernel.width ? taps(tap++) : 0;
+            const uint32_t pair = uint32_t(second) << bits | (first & ((1 << bits) - 1));
+            // 32 bits fill a vector fastest.
+            pairs[x / 2] = int32_t(bits == 8 ? pair << 16 | (pair & 0xFFFF) : pair);
+        }
+    }
 }
 
 // Sums by the divisor. Powers of two round halves to even, others as the processor does.
@@ -150,22 +196,42 @@ public:
     [[gnu::always_inline]] Vector<T> operator()(const i32x4* sums) const {
         if (isPower) {
             const int shift = __builtin_ctz(divisor);
-            return packed(sums, [=, by = divisor](i32x4 sum) {
-                const i32x4 quotient = shiftRight(sum, shift), rest = sum & (by - 1);
-                return quotient + shiftRight(rest + (quotient & 1) + (by / 2 - 1), shift);
-            });
+            return packed(
+                [=, by = divisor](i32x4 sum) {
+                    const i32x4 quotient = shiftRight(sum, shift), rest = sum & (by - 1);
+                    return quotient + shiftRight(rest + (quotient & 1) + (by / 2 - 1), shift);
+                },
+                sums);
         }
         if (asDouble) {
-            return packed(sums, [by = double(float(divisor))](i32x4 sum) {
-                return inDoubles([=](auto v) { return v / by; }, sum);
-            });
+            return packed([by = double(float(divisor))](
+                              i32x4 sum) { return inDoubles([=](auto v) { return v / by; }, sum); },
+                          sums);
         }
-        return packed(sums, [by = factor](i32x4 sum) { return roundToInt(toFloat(sum) * by); });
+        return packed([by = factor](i32x4 sum) { return roundToInt(toFloat(sum) * by); }, sums);
     }
     [[gnu::always_inline]] Vector<T> operator()(const i16x8* sums) const {
         const i32x4 wide[] = {widenLow<i32x4>(sums[0]), widenHigh<i32x4>(sums[0]), widenLow<i32x4>(sums[1]),
                               widenHigh<i32x4>(sums[1])};
         return (*this)(wide);
+    }
+
+    // Of sums in two parts, the lower one without the last `bits` bits. Of bytes they fit 32 bits when
+    // joined.
+    [[gnu::always_inline]] Vector<T> joined(int bits, const i32x4* upper, const i32x4* lower) const {
+        if constexpr (sizeof(T) == 1) {
+            i32x4 sums[4];
+            for (int i = 0; i < 4; ++i) {
+                sums[i] = i32x4(u32x4(shiftLeft(upper[i], bits)) + u32x4(lower[i]));
+            }
+            return (*this)(sums);
+        } else {
+            auto divide = [unit = double(1 << bits), by = double(float(divisor))]<class V>(V high, V low) {
+                constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
+                return min(max((high * unit + low) / by, broadcast<V>(least)), broadcast<V>(most));
+            };
+            return packed([=](i32x4 high, i32x4 low) { return inDoubles(divide, high, low); }, upper, lower);
+        }
     }
 
     T operator()(int64_t sum) const {
@@ -176,11 +242,11 @@ public:
     }
 
 private:
-    template <class Divide>
-    [[gnu::always_inline]] static Vector<T> packed(const i32x4* sums, Divide divide) {
-        const i16x8 low = pack<i16x8>(divide(sums[0]), divide(sums[1]));
+    template <class Divide, class... Sums>
+    [[gnu::always_inline]] static Vector<T> packed(Divide divide, const Sums*... sums) {
+        const i16x8 low = pack<i16x8>(divide(sums[0]...), divide(sums[1]...));
         if constexpr (sizeof(T) == 1) {
-            return pack<u8x16>(low, pack<i16x8>(divide(sums[2]), divide(sums[3])));
+            return pack<u8x16>(low, pack<i16x8>(divide(sums[2]...), divide(sums[3]...)));
         } else {
             return low;
         }
@@ -201,30 +267,42 @@ static StatusCode convolveInt(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
         return error;
     }
     const Region<T> region = c.region();
-    const auto* taps = elements(pKernel);
-    const bool baseline = asBaseline(region.width, c.kernel);
-    const Scratch<int32_t> pairs((int64_t(c.kernel.width) + 1) / 2 * c.kernel.height);
-    auto sumInVectors = [&]<class Cell>(Cell) {
-        bool done = pairs && pairTaps<T, Cell>(pairs.data(), taps, c.kernel);
-        if (done) {
-            constexpr RoundingMode callers = -1;
-            withRounding(baseline ? roundNearestEven : callers, [&] {
-                const Division<T> divide(divisor, baseline);
-                done = sumWindows<layout, inTurn, Cell>(region, c.kernel, pairs.data(), divide);
-            });
-        }
-        return done;
-    };
+    const Taps taps = {elements(pKernel) + c.taps() - 1, c.taps()};
+    const TapRange range(taps);
+    const int64_t inRow = (int64_t(c.kernel.width) + 1) / 2;
+    const Scratch<int32_t> pairs(2 * inRow * c.kernel.height);
     bool done = false;
-    if constexpr (sizeof(T) == 1 && targetLevel >= levelU8) { // others have no fast way to multiply bytes
-        done = sumInVectors(int16_t());
-    }
-    done = done || sumInVectors(int32_t());
-    if (!done) {
-        withRounding(roundNearestEven, [&] {
-            auto tap = [=, last = taps + c.taps() - 1](int64_t i) { return last[-i]; };
-            sumPixels<int64_t, layout>(region, c.kernel, tap, Division<T>(divisor, true));
+    if (pairs && range.suits<T>()) {
+        const bool baseline = asBaseline(region.width, c.kernel);
+        constexpr RoundingMode callers = -1;
+        withRounding(baseline ? roundNearestEven : callers, [&] {
+            const Division<T> divide(divisor, baseline);
+            auto sumInCells = [&]<class Cell>(Cell) {
+                pairTaps<Cell>(pairs.data(), inRow, c.kernel, taps);
+                done = sumWindows<layout, inTurn, Cell>(region, c.kernel, pairs.data(), divide);
+            };
+            if constexpr (sizeof(T) == 1 &&
+                          targetLevel >= levelU8) { // others have no fast way to multiply bytes
+                if (range.suitsBytes()) {
+                    sumInCells(int16_t());
+                    return;
+                }
+            }
+            sumInCells(int32_t());
         });
+    } else if (const int lowerBits = pairs ? lowerBitsOf<T>(taps) : 0) {
+        withRounding(roundNearestEven, [&] {
+            pairTaps<int32_t>(pairs.data(), 2 * inRow, c.kernel, taps.lower(lowerBits));
+            pairTaps<int32_t>(pairs.data() + inRow, 2 * inRow, c.kernel, taps.upper(lowerBits));
+            auto divide = [=, by = Division<T>(divisor, true)](const i32x4* upper, const i32x4* lower) {
+                return by.joined(lowerBits, upper, lower);
+            };
+            done = sumWindows<layout, inTurn, int32_t, true>(region, c.kernel, pairs.data(), divide);
+        });
+    }
+    if (!done) {
+        withRounding(roundNearestEven,
+                     [&] { sumPixels<int64_t, layout>(region, c.kernel, taps, Division<T>(divisor, true)); });
     }
     return vekStsNoErr;
 }
@@ -289,9 +367,9 @@ static StatusCode convolveScaled(const T* pSrc, int32_t srcStep, T* pDst, int32_
     }
     const bool baseline = asBaseline(region.width, c.kernel) || magnitudes > std::numeric_limits<T>::max();
     const Nearest<T> nearest;
-    auto sum = baseline ? sumWindows<layout, inTurn, float, float, T, Nearest<T>>
-                        : sumInGroups<layout, T, Nearest<T>>;
-    if (!taps || !sum(region, c.kernel, taps.data(), nearest)) {
+    const bool done = taps && (baseline ? sumWindows<layout>(region, c.kernel, taps.data(), nearest)
+                                        : sumInGroups<layout>(region, c.kernel, taps.data(), nearest));
+    if (!done) {
         sumPixels<float, layout>(region, c.kernel, tap, nearest);
     }
     return vekStsNoErr;

@@ -56,8 +56,11 @@ void sumPixels(const Region<T>& region, RegionSize kernel, Tap tap, Result resul
 
 // ---- In vectors -------------------------------------------------------------------------------------------
 
-// A cell holds what an element gives to sums: a float or, for sums of integers, the element beside the same
-// channel of the next pixel, each half as wide as a sum, so that one multiplication takes two taps.
+// Rows of elements become rows of cells: floats or, for sums of integers, pairs of an element and the same
+// channel of the next pixel, each half as wide as a sum. So one multiplication takes two taps:
+//
+//     elements    a    b    c    d ...                    taps    t0 t1  t2 0
+//     cells      a b  b c  c d  d e ...      the first window    a*t0 + b*t1 + c*t2 + d*0
 template <class Cell>
 using SumsOf = std::conditional_t<std::is_same_v<Cell, float>, FloatVector, Vector<Cell>>;
 template <class Sums>
@@ -97,9 +100,8 @@ void makeCells(Cell* cells, const T* row, int64_t len) {
     }
 }
 
-// Adds up the products of `count` neighbouring taps and then adds them to sums. These are vectors side by
-// side, or `apart` vectors from each other, of one or two rows of the result. The lower one meets the same
-// pixels with the kernel's row before.
+// Adds up the products of `count` neighbouring taps and then adds them to sums: vectors side by side, or
+// `apart` vectors from each other. A second row of sums takes the same cells times the row of taps before.
 template <int count, int rows, Layout layout, int apart, class Cell, class Tap, class V, int vectors>
 [[gnu::always_inline]] inline void addProducts(const Cell* cells, const Tap* taps, int64_t tapsInRow,
                                                V (*sums)[vectors]) {
@@ -135,7 +137,7 @@ template <int count, int rows, Layout layout, int apart, class Cell, class Tap, 
     }
 }
 
-// Adds what one row under the kernel gives.
+// Adds what one row under the kernel gives, to one or two rows of sums.
 template <Order order, int rows, Layout layout, int apart = 1, class Cell, class Tap, class V, int vectors>
 [[gnu::always_inline]] inline void addRow(const Cell* cells, const Tap* taps, int64_t tapsInRow,
                                           V (*sums)[vectors]) {
@@ -152,15 +154,16 @@ template <Order order, int rows, Layout layout, int apart = 1, class Cell, class
     add(std::integral_constant<int, order.groups[2].count>(), grouped + order.groups[2].first);
 }
 
-// Stores what result(sums) makes of a row's sums, vectors of the destination's elements: `left` ones at most.
-template <Layout layout, class T, class Sums, int vectors, class Result>
-[[gnu::always_inline]] inline void storeResults(const Sums (&sums)[vectors], T* out, int64_t left,
-                                                Result result) {
-    using V = decltype(result(sums));
+// Stores what result(sums, ...) makes of a row's sums, vectors of the destination's elements: `left` ones at
+// most.
+template <Layout layout, class T, class Result, class Sums, int vectors, class... Others>
+[[gnu::always_inline]] inline void storeResults(T* out, int64_t left, Result result,
+                                                const Sums (&sums)[vectors], const Others&... others) {
+    using V = decltype(result(sums, others...));
 #pragma GCC unroll 4
     for (int v = 0; v < vectors; v += lanesOf<V> / lanesOf<Sums>) {
         auto put = [&] [[gnu::always_inline]] (auto lanes) {
-            V elements = result(sums + v);
+            V elements = result(sums + v, (others + v)...);
             if constexpr (layout.keepsAlpha) {
                 elements = keepAlpha(elements, lanes.load(out));
             }
@@ -176,16 +179,55 @@ template <Layout layout, class T, class Sums, int vectors, class Result>
     }
 }
 
-// Each source row becomes cells once, which are kept while windows need them. Two rows of the result are
-// worked out together, since they share most of what they read: all but the first row of the upper one's
-// window and the last row of the lower one's. The order holds for the shared rows.
+// ---- Windows ----------------------------------------------------------------------------------------------
+
+// Two rows of the result are worked out together, since they share most of what they read. Under a kernel of
+// three rows, r0 to r2:
+//
+//     source    upper result    lower result
+//       y            r0
+//       y + 1        r1              r0
+//       y + 2        r2              r1
+//       y + 3                        r2
+//
+// The order holds for the rows that both read.
+template <Layout layout, Order order, class Cell, class Tap, class Sums, int vectors>
+[[gnu::always_inline]] inline void sumTwoRows(const KeptRows<Cell>& kept, const Cell* cells, const Tap* taps,
+                                              int64_t tapsInRow, int64_t kernelHeight,
+                                              Sums (&sums)[2][vectors]) {
+    addRow<inTurn, 1, layout>(cells, taps, tapsInRow, sums);
+    for (int64_t i = 1; i < kernelHeight; ++i) {
+        cells = kept.below(cells);
+        taps += tapsInRow;
+        addRow<order, 2, layout>(cells, taps, tapsInRow, sums);
+    }
+    addRow<inTurn, 1, layout>(kept.below(cells), taps, tapsInRow, sums + 1);
+}
+
+// One row of the result, whose taps are too large for one sum: their upper parts make the first row of sums,
+// their lower parts the second. In taps a row of lower parts stands before each row of upper ones.
+template <Layout layout, class Cell, class Tap, class Sums, int vectors>
+[[gnu::always_inline]] inline void sumInParts(const KeptRows<Cell>& kept, const Cell* cells, const Tap* taps,
+                                              int64_t tapsInRow, int64_t kernelHeight,
+                                              Sums (&sums)[2][vectors]) {
+    for (int64_t i = 0; i < kernelHeight; ++i) {
+        addRow<inTurn, 2, layout>(cells, taps + tapsInRow, tapsInRow, sums);
+        taps += 2 * tapsInRow;
+        cells = kept.below(cells);
+    }
+}
+
+// Filters a region: result(sums) makes a vector of the destination's elements, or result(upper, lower) where
+// taps are in parts. Each source row becomes cells once, which are kept while windows need them.
 //
 // False if there is no memory.
-template <Layout layout, Order order = inTurn, class Cell = float, class Tap, class T, class Result>
+template <Layout layout, Order order = inTurn, class Cell = float, bool inParts = false, class Tap, class T,
+          class Result>
 bool sumWindows(const Region<T>& region, RegionSize kernel, const Tap* taps, Result result) {
     using Sums = SumsOf<Cell>;
-    constexpr int vectors = 4; // of sums for each of two rows: they stay in registers
+    constexpr int vectors = 4; // in each of two rows of sums: they stay in registers
     constexpr int64_t block = vectors * lanesOf<Sums>, cellsInCache = 32768 / sizeof(Cell);
+    constexpr int rowsAtOnce = inParts ? 1 : 2;
     const int64_t border = int64_t(kernel.width - 1) * layout.channels, keptRows = int64_t(kernel.height) + 1;
     const int64_t tapsInRow = (int64_t(kernel.width) + tapsAtOnce<Sums> - 1) / tapsAtOnce<Sums>;
     const int64_t fitting = std::clamp<int64_t>(cellsInCache / keptRows - border, 128, 1024);
@@ -202,27 +244,23 @@ bool sumWindows(const Region<T>& region, RegionSize kernel, const Tap* taps, Res
 
     region.inStrips(stripLen, [&] [[gnu::always_inline]] (const Region<T>& strip) {
         int64_t made = 0;
-        for (int64_t y = 0; y < strip.height; y += 2) {
-            const int rows = int(min<int64_t>(strip.height - y, 2));
+        for (int64_t y = 0; y < strip.height; y += rowsAtOnce) {
+            const int64_t rows = min<int64_t>(strip.height - y, rowsAtOnce);
             for (; made < y + rows + kernel.height - 1; ++made) {
                 makeCells<layout>(kept[made], strip.srcRow(made), strip.width + border);
             }
             const Cell* const top = kept[y];
             for (int64_t x = 0; x < strip.width; x += block) {
                 Sums sums[2][vectors] = {};
-                const Cell* cells = top + x;
-                const Tap* t = taps;
-                addRow<inTurn, 1, layout>(cells, t, tapsInRow, sums);
-                for (int64_t i = 1; i < kernel.height; ++i) {
-                    cells = kept.below(cells);
-                    t += tapsInRow;
-                    addRow<order, 2, layout>(cells, t, tapsInRow, sums);
-                }
-                addRow<inTurn, 1, layout>(kept.below(cells), t, tapsInRow, sums + 1);
-
-                storeResults<layout>(sums[0], strip.dstRow(y) + x, strip.width - x, result);
-                if (rows == 2) {
-                    storeResults<layout>(sums[1], strip.dstRow(y + 1) + x, strip.width - x, result);
+                if constexpr (inParts) {
+                    sumInParts<layout>(kept, top + x, taps, tapsInRow, kernel.height, sums);
+                    storeResults<layout>(strip.dstRow(y) + x, strip.width - x, result, sums[0], sums[1]);
+                } else {
+                    sumTwoRows<layout, order>(kept, top + x, taps, tapsInRow, kernel.height, sums);
+                    storeResults<layout>(strip.dstRow(y) + x, strip.width - x, result, sums[0]);
+                    if (rows == 2) {
+                        storeResults<layout>(strip.dstRow(y + 1) + x, strip.width - x, result, sums[1]);
+                    }
                 }
             }
         }
