@@ -367,6 +367,25 @@ TEST(Transform, cosineOfBlocksIsExact) {
                        cosineCall(vekiDCTFwd_32f_AC4R), model);
 }
 
+TEST(Transform, cosineOfBlocksAndBack) {
+    auto call = [](float* src, int, float* dst, int, RegionSize) {
+        return dctBlockKernels()->dct8x8Inv(src, dst);
+    };
+    auto model = [](Image<float> src, Image<float> dst) {
+        auto factor = [](int k, int i) {
+            return std::cos(std::numbers::pi * k * (2 * i + 1) / 16) * std::sqrt(k ? 0.25 : 0.125);
+        };
+        for (int i = 0; i < 64; ++i) {
+            double value = 0;
+            for (int k = 0; k < 64; ++k) {
+                value += src(k) * factor(k / 8, i / 8) * factor(k % 8, i % 8);
+            }
+            dst.set(i, 0, 0, float(value));
+        }
+    };
+    expectImage<float>({.sizes = {{64, 1}}, .values = finiteValues<float>(), .error = 4e-7}, call, model);
+}
+
 // ---- Vectors ----
 
 // A spec for one call, in memory of the caller's if it is for an odd order.

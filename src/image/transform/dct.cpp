@@ -1,84 +1,116 @@
 // The two-dimensional cosine transform of images of any size.
 #include "image/transform/cosine_lines.h"
+#include "image/transform/kernels.h"
 
-#include <utility>
+#include <cstring>
 
 namespace zelto::LEVEL {
 
 // ---- Blocks of 8 x 8 pixels, whose rounding is fixed ----
 
-template <class V>
-[[gnu::always_inline]] inline void sumsAndDifferences(V* v) {
+// Of values 0 and 7, 1 and 6 .. in their places.
+[[gnu::always_inline]] static inline void sumsAndDifferences(FloatVector* v) {
     for (int k = 0; k < 4; ++k) {
-        const V a = v[k], b = v[7 - k];
+        const FloatVector a = v[k], b = v[7 - k];
         v[k] = a + b;
         v[7 - k] = a - b;
     }
-    std::swap(v[4], v[7]);
-    std::swap(v[5], v[6]);
 }
 
 // The cosines of the sums and differences, but for a factor for each.
-template <class V>
-[[gnu::always_inline]] inline void unscaledCosines(V* v) {
-    const V sum = v[0] + v[3], middle = v[1] + v[2], outer = v[0] - v[3];
-    const V half = ((v[1] - v[2]) + outer) * 0.70710677f;
-    const V t = (v[5] + v[6]) * 0.76536685f, w = v[4] * 1.0823922f;
-    const V p = v[4] + v[5], q = v[6] + v[7], low = 0.41421357f * q + p, high = q - p * 0.41421357f;
+[[gnu::always_inline]] static inline void unscaledCosines(FloatVector* v) {
+    const FloatVector sum = v[0] + v[3], middle = v[1] + v[2], outer = v[0] - v[3];
+    const FloatVector half = ((v[1] - v[2]) + outer) * 0.70710677f;
+    const FloatVector t = (v[6] + v[5]) * 0.76536685f, w = v[7] * 1.0823922f;
+    const FloatVector p = v[7] + v[6], q = v[5] + v[4], low = 0.41421357f * q + p, high = q - p * 0.41421357f;
     v[0] = sum + middle, v[4] = sum - middle, v[2] = outer + half, v[6] = outer - half;
     v[1] = (t + w) + low, v[7] = (t + w) - low, v[3] = (w - t) - high, v[5] = (w - t) + high;
 }
 
-template <Layout layout>
-static void transformBlock(const Region<float>& region) {
-    const Region<float> result = region.inPlace();
-    auto first = [](FloatVector* v) { sumsAndDifferences(v); };
-    auto second = [](FloatVector* v) { unscaledCosines(v); };
-    auto rows = [](const Region<float>& lines, auto... steps) {
-        forEachRows<FloatVector, layout>(lines, [&](auto load, auto store) {
-            FloatVector v[2][4];
-            load(0, v[0], 4);
-            load(4, v[1], 4);
-            (steps(v[0]), ...);
-            store(0, v[0], 4);
-            store(4, v[1], 4);
-        });
-    };
-    auto columns = [&] {
-        for (int64_t x = 0; x < region.width; x += floatLanes) {
-            FloatVector v[8];
-            for (int y = 0; y < 8; ++y) {
-                v[y] = load<FloatVector>(result.srcRow(y) + x);
-            }
-            first(v);
-            second(v);
-            for (int y = 0; y < 8; ++y) {
-                storePixels<layout>(result.dstRow(y) + x, v[y]);
-            }
+// The same transposed. Since the sums and differences are their own transpose, they lead on from here to the
+// values, if each cosine came with its factor.
+[[gnu::always_inline]] static inline void transposedCosines(FloatVector* v) {
+    const FloatVector sum = v[0] + v[4], middle = v[0] - v[4];
+    const FloatVector half = (v[2] - v[6]) * 0.70710677f, outer = (v[2] + v[6]) + half;
+    const FloatVector low = v[1] - v[7], high = v[5] - v[3], ends = v[1] + v[7], inner = v[3] + v[5];
+    const FloatVector t = (ends - inner) * 0.76536685f, w = (ends + inner) * 1.0823922f;
+    const FloatVector p = low - high * 0.41421357f, q = 0.41421357f * low + high;
+    v[0] = sum + outer, v[1] = middle + half, v[2] = middle - half, v[3] = sum - outer;
+    v[4] = q, v[5] = t + q, v[6] = t + p, v[7] = w + p;
+}
+
+template <Layout layout, void (*... steps)(FloatVector*)>
+[[gnu::always_inline]] static inline void alongRows(const Region<float>& block) {
+    forEachRows<FloatVector, layout>(block, [&](auto load, auto store) {
+        FloatVector v[2][4];
+        load(0, v[0], 4);
+        load(4, v[1], 4);
+        (steps(v[0]), ...);
+        store(0, v[0], 4);
+        store(4, v[1], 4);
+    });
+}
+
+template <Layout layout, void (*... steps)(FloatVector*)>
+[[gnu::always_inline]] static inline void alongColumns(const Region<float>& block) {
+    for (int64_t x = 0; x < block.width; x += floatLanes) {
+        FloatVector v[8];
+        for (int y = 0; y < 8; ++y) {
+            v[y] = load<FloatVector>(block.srcRow(y) + x);
         }
-    };
-    if (targetLevel == levelMx) {
-        rows(region, first);
-        columns();
-        rows(result, second);
-    } else {
-        rows(region, first, second);
-        columns();
+        (steps(v), ...);
+        for (int y = 0; y < 8; ++y) {
+            storePixels<layout>(block.dstRow(y) + x, v[y]);
+        }
     }
+}
+
+template <Layout layout>
+static void scaleCosines(const Region<float>& block) {
     // The factors are cos(pi / 8) / (4 cos(k pi / 16)), but 1 / sqrt(8) for k = 0 and 4 and 1 / (4 cos(k pi /
     // 16)) for 2 and 6.
     constexpr double factors[] = {0.3535533905932738, 0.23549485064953565, 0.2705980500730985,
                                   0.2777851165098011, 0.3535533905932738,  0.41573480615127256,
                                   0.6532814824381882, 1.1839125628626885};
     for (int y = 0; y < 8; ++y) {
-        auto* row = elements(result.dstRow(y));
-        for (int x = 0; x < region.width; ++x) {
+        auto* row = elements(block.dstRow(y));
+        for (int x = 0; x < block.width; ++x) {
             if (!layout.keepsAlpha || x % 4 != 3) {
                 row[x] = row[x] * float(factors[y] * factors[x / layout.channels]);
             }
         }
     }
 }
+
+template <Layout layout>
+static void transformBlock(const Region<float>& block) {
+    const Region<float> result = block.inPlace();
+    if (targetLevel == levelMx) {
+        alongRows<layout, sumsAndDifferences>(block);
+        alongColumns<layout, sumsAndDifferences, unscaledCosines>(result);
+        alongRows<layout, unscaledCosines>(result);
+    } else {
+        alongRows<layout, sumsAndDifferences, unscaledCosines>(block);
+        alongColumns<layout, sumsAndDifferences, unscaledCosines>(result);
+    }
+    scaleCosines<layout>(result);
+}
+
+// Of 64 values without gaps.
+static StatusCode dct8x8Inv(const float* pSrc, float* pDst) {
+    if (StatusCode error = nullError(pSrc, pDst)) {
+        return error;
+    }
+    const int64_t step = 8 * sizeof(float);
+    const Region<float> block = {pDst, step, pDst, step, 8, 8};
+    memmove(pDst, pSrc, 8 * step);
+    scaleCosines<C1>(block);
+    alongColumns<C1, transposedCosines, sumsAndDifferences>(block);
+    alongRows<C1, transposedCosines, sumsAndDifferences>(block);
+    return vekStsNoErr;
+}
+
+// ---- Images ----
 
 struct ImageDct : ImageDctSpec {
     RegionSize size;
@@ -178,5 +210,10 @@ EXPORT(vekiDCTFwdInitAlloc_32f) = makeDct;
 EXPORT(vekiDCTFwdFree_32f) = freeDct;
 EXPORT(vekiDCTFwd_32f_C1R) = transformImage<C1>;
 EXPORT(vekiDCTFwd_32f_AC4R) = transformImage<AC4>;
+
+const DctBlockKernels* dctBlockKernels() {
+    static constexpr DctBlockKernels kernels = {dct8x8Inv};
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL

@@ -57,6 +57,12 @@ struct TransformKernels : BitReversalOf<float>, BitReversalOf<double>, BitRevers
     StatusCode (*mulConstInPlace32f)(float factor, float* pSrcDst, int32_t len);
 };
 
+// 8 x 8 pixels without gaps, from their cosine transform.
+struct DctBlockKernels {
+    StatusCode (*dct8x8Inv)(const float* pSrc, float* pDst);
+};
+
 } // namespace zelto
 
+ACCESSOR(DctBlockKernels, dctBlockKernels)
 ACCESSOR(TransformKernels, transformKernels)
