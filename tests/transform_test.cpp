@@ -417,8 +417,32 @@ private:
     Head* spec = nullptr;
 };
 
-VectorSpec<FftKernels, FftSpec> vectorFft(const FftKernels& kernels, int32_t length, int32_t flag = 8) {
-    return {kernels, __builtin_ctz(length), flag, 0};
+VectorSpec<FftKernels, FftSpec> vectorFft(const FftKernels& kernels, int32_t length) {
+    return {kernels, __builtin_ctz(length), flagFor({length, 1}), 0};
+}
+
+// Where the value for a place of a packed spectrum stands if that of the middle point is the second.
+int dcNyquistFirst(int place, int length) {
+    return place == 0 || length == 2 ? place : place == length - 1 ? 1 : place + 1;
+}
+
+void forwardDcNyquistFirst(Image<float> src, Image<float> dst) {
+    std::vector<float> row(src.size.width);
+    Image<float> packed = dst;
+    packed.pixels = row.data();
+    forward(src, packed);
+    for (int x = 0; x < src.size.width; ++x) {
+        dst.set(dcNyquistFirst(x, src.size.width), 0, 0, row[x]);
+    }
+}
+
+void inverseDcNyquistFirst(Image<float> src, Image<float> dst) {
+    std::vector<float> row;
+    for (int x = 0; x < src.size.width; ++x) {
+        row.push_back(src(dcNyquistFirst(x, src.size.width)));
+    }
+    src.pixels = row.data();
+    inverse(src, dst);
 }
 
 TEST(Transform, fourierOfRealVectors) {
@@ -428,22 +452,25 @@ TEST(Transform, fourierOfRealVectors) {
     }
     auto call = [](auto function) {
         return [=](float* src, int, float* dst, int, RegionSize size) {
-            const FftKernels& kernels = transformKernels()->fftReal;
-            auto spec = vectorFft(kernels, size.width, flagFor(size));
+            const RealFftKernels& kernels = transformKernels()->fftReal;
+            auto spec = vectorFft(kernels, size.width);
             return (kernels.*function)(src, dst, spec, size.width % 3 == 1 ? nullptr : spec.buffer.data());
         };
     };
     expectImage<float>(given, call(&FftKernels::fwd), forward);
     expectImage<float>(given, call(&FftKernels::inv), inverse);
+    expectImage<float>(given, call(&RealFftKernels::fwdDcNyquistFirst), forwardDcNyquistFirst);
+    expectImage<float>(given, call(&RealFftKernels::invDcNyquistFirst), inverseDcNyquistFirst);
 }
 
 // Of points whose parts lie in two rows, or as pairs in one.
-template <bool inverse>
-void complexModel(Image<float> src, Image<float> dst) {
+void complexModel(bool inverse, bool scaled, Image<float> src, Image<float> dst) {
     const bool planes = src.size.height == 2;
     const int count = planes ? src.size.width : src.size.width / 2;
     auto part = [=](int i, bool im) { return planes ? std::pair(i, int(im)) : std::pair(2 * i + im, 0); };
     const double sign = inverse ? -1 : 1;
+    const RegionSize size = {count, 1};
+    const double scale = scaled ? scaleOf(flagFor(size), inverse ? 2 : 1, size) : 1;
     Points points;
     for (int i = 0; i < count; ++i) {
         const auto [reX, reY] = part(i, false);
@@ -454,8 +481,8 @@ void complexModel(Image<float> src, Image<float> dst) {
     for (int i = 0; i < count; ++i) {
         const auto [reX, reY] = part(i, false);
         const auto [imX, imY] = part(i, true);
-        dst.set(reX, reY, 0, float(points[i].real()));
-        dst.set(imX, imY, 0, float(sign * points[i].imag()));
+        dst.set(reX, reY, 0, float(scale * points[i].real()));
+        dst.set(imX, imY, 0, float(scale * sign * points[i].imag()));
     }
 }
 
@@ -463,69 +490,142 @@ float* below(float* row, int step) {
     return reinterpret_cast<float*>(reinterpret_cast<char*>(row) + step);
 }
 
-TEST(Transform, fourierOfComplexVectors) {
-    auto expect = [](int least, bool planes, bool inPlace, auto call) {
-        Given<float> given = {.inPlace = inPlace, .values = finiteValues<float>(), .error = 4e-7};
-        for (int count = least; count <= 4096; count *= 2) {
-            given.sizes.push_back({planes ? count : 2 * count, planes ? 2 : 1});
-        }
-        auto inDirection = [=](bool inverse) {
-            return [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+// Expects call(inverse, src, srcStep, dst, dstStep, size) to transform `least` points or more.
+template <class Call>
+void expectPoints(int least, bool planes, Given<float> given, Call call) {
+    const bool scaled = !planes && least == 1; // the rest is for others to scale
+    given.values = finiteValues<float>();
+    given.error = 4e-7;
+    for (int count = least; count <= 4096; count *= 2) {
+        given.sizes.push_back({planes ? count : 2 * count, planes ? 2 : 1});
+    }
+    for (bool inverse : {false, true}) {
+        expectImage<float>(
+            given,
+            [=](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
                 return call(inverse, src, srcStep, dst, dstStep, size);
-            };
-        };
-        expectImage<float>(given, inDirection(false), complexModel<false>);
-        expectImage<float>(given, inDirection(true), complexModel<true>);
-    };
-    expect(1, false, true, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
+            },
+            [=](Image<float> src, Image<float> dst) { complexModel(inverse, scaled, src, dst); });
+    }
+}
+
+TEST(Transform, fourierOfComplexVectors) {
+    expectPoints(1, false, {}, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
         const FftKernels& kernels = transformKernels()->fftComplex;
         return (inverse ? kernels.inv : kernels.fwd)(src, dst, vectorFft(kernels, size.width / 2), nullptr);
     });
-    expect(1, true, true,
-           [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
-               const TransformKernels& kernels = *transformKernels();
-               return (inverse ? kernels.fftInv : kernels.fftFwd)
-                   .planes(src, below(src, srcStep), dst, below(dst, dstStep),
-                           vectorFft(kernels.fftComplex, size.width), nullptr);
-           });
-    expect(1, true, true,
-           [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
-               const TransformKernels& kernels = *transformKernels();
-               float *const im = below(src, srcStep), *const dstIm = below(dst, dstStep);
-               const BitReversalOf<float>& order = kernels;
-               if (src == dst) {
-                   order.bitReverseInPlace(src, size.width);
-                   order.bitReverseInPlace(im, size.width);
-               } else {
-                   order.bitReverseCopy(src, dst, size.width);
-                   order.bitReverseCopy(im, dstIm, size.width);
-               }
-               return (inverse ? kernels.fftInv : kernels.fftFwd)
-                   .corePlanes(dst, dstIm, vectorFft(kernels.fftComplex, size.width), nullptr);
-           });
-    // In two steps.
-    expect(32, false, false, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
+    expectPoints(1, true, {},
+                 [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+                     const TransformKernels& kernels = *transformKernels();
+                     return (inverse ? kernels.fftInv : kernels.fftFwd)
+                         .planes(src, below(src, srcStep), dst, below(dst, dstStep),
+                                 vectorFft(kernels.fftComplex, size.width), nullptr);
+                 });
+    expectPoints(1, true, {},
+                 [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+                     const TransformKernels& kernels = *transformKernels();
+                     float *const im = below(src, srcStep), *const dstIm = below(dst, dstStep);
+                     const BitReversalOf<float>& order = *fftPieces();
+                     if (src == dst) {
+                         order.bitReverseInPlace(src, size.width);
+                         order.bitReverseInPlace(im, size.width);
+                     } else {
+                         order.bitReverseCopy(src, dst, size.width);
+                         order.bitReverseCopy(im, dstIm, size.width);
+                     }
+                     return (inverse ? kernels.fftInv : kernels.fftFwd)
+                         .corePlanes(dst, dstIm, vectorFft(kernels.fftComplex, size.width), nullptr);
+                 });
+}
+
+// The transforms of every fourth point from the first on, from the third, the second and the fourth.
+struct Quarters {
+    std::vector<float> re, im;
+
+    Quarters(bool inverse, int count, const float* srcRe, const float* srcIm, int distance)
+        : re(count), im(count) {
+        int place = 0;
+        for (int first : {0, 2, 1, 3}) {
+            for (int i = first; i < count; i += 4, ++place) {
+                memcpy(&re[place], srcRe + i * distance, sizeof(float));
+                memcpy(&im[place], srcIm + i * distance, sizeof(float));
+            }
+        }
         const TransformKernels& kernels = *transformKernels();
-        const SplitFftKernels& steps = inverse ? kernels.fftInv : kernels.fftFwd;
-        const auto eighth = vectorFft(kernels.fftComplex, size.width / 16),
-                   all = vectorFft(kernels.fftComplex, size.width / 2);
-        std::vector<float> between(size.width);
-        EXPECT_EQ(steps.stride8Columns(src, between.data(), eighth), 0);
-        EXPECT_EQ(steps.stride8Columns(src + 8, &between[size.width / 2], eighth), 0);
-        return steps.radix8Combine(between.data(), dst, size.width / 16, all);
-    });
-    expect(
-        32, true, false, [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
-            const TransformKernels& kernels = *transformKernels();
-            const SplitFftKernels& steps = inverse ? kernels.fftInv : kernels.fftFwd;
-            const auto eighth = vectorFft(kernels.fftComplex, size.width / 8),
-                       all = vectorFft(kernels.fftComplex, size.width);
-            std::vector<float> between(2 * size.width);
-            float* im = below(src, srcStep);
-            EXPECT_EQ(steps.stride8ColumnsPlanes(src, im, between.data(), eighth), 0);
-            EXPECT_EQ(steps.stride8ColumnsPlanes(src + 4, im + 4, &between[size.width], eighth), 0);
-            return steps.radix8CombinePlanes(between.data(), dst, below(dst, dstStep), size.width / 8, all);
+        const auto spec = vectorFft(kernels.fftComplex, count / 4);
+        for (int i = 0; i < count; i += count / 4) {
+            (inverse ? kernels.fftInv : kernels.fftFwd).planes(&re[i], &im[i], &re[i], &im[i], spec, nullptr);
+        }
+    }
+};
+
+const FftPassKernels& passes(bool inverse) {
+    return inverse ? fftPieces()->fftInv : fftPieces()->fftFwd;
+}
+
+TEST(Transform, fourierInParts) {
+    // Every eighth point.
+    expectPoints(
+        32, false, {.inPlace = false}, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
+            const FftKernels& kernels = transformKernels()->fftComplex;
+            const auto eighth = vectorFft(kernels, size.width / 16), all = vectorFft(kernels, size.width / 2);
+            std::vector<float> between(size.width);
+            auto columns = passes(inverse).stride8Columns;
+            EXPECT_EQ(columns(src, between.data(), eighth), 0);
+            EXPECT_EQ(columns(src + 8, &between[size.width / 2], eighth), 0);
+            passes(inverse).radix8Combine(between.data(), dst, size.width / 16, all);
+            return vekStsNoErr;
         });
+    expectPoints(32, true, {.inPlace = false},
+                 [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+                     const FftKernels& kernels = transformKernels()->fftComplex;
+                     const auto eighth = vectorFft(kernels, size.width / 8),
+                                all = vectorFft(kernels, size.width);
+                     std::vector<float> between(2 * size.width);
+                     float* im = below(src, srcStep);
+                     auto columns = passes(inverse).stride8ColumnsPlanes;
+                     EXPECT_EQ(columns(src, im, between.data(), eighth), 0);
+                     EXPECT_EQ(columns(src + 4, im + 4, &between[size.width], eighth), 0);
+                     passes(inverse).radix8CombinePlanes(between.data(), dst, below(dst, dstStep),
+                                                         size.width / 8, all);
+                     return vekStsNoErr;
+                 });
+    // Every fourth point, joined twice by two.
+    expectPoints(64, false, {}, [](bool inverse, float* src, int, float* dst, int, RegionSize size) {
+        const int count = size.width / 2;
+        const Quarters quarters(inverse, count, src, src + 1, 2);
+        for (int i = 0; i < count; ++i) {
+            memcpy(dst + 2 * i, &quarters.re[i], sizeof(float));
+            memcpy(dst + 2 * i + 1, &quarters.im[i], sizeof(float));
+        }
+        const auto all = vectorFft(transformKernels()->fftComplex, count);
+        passes(inverse).largeOrderPass(dst, count / 4, all);
+        return vekStsNoErr;
+    });
+    // The same in two tiles.
+    expectPoints(32, true, {},
+                 [](bool inverse, float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+                     const Quarters quarters(inverse, size.width, src, below(src, srcStep), 1);
+                     const int length = size.width / 4, columns = length / 2;
+                     std::vector<float> tile(8 * columns), factors(4 * columns);
+                     for (int left = 0; left < length; left += columns) {
+                         fftPieces()->fftTileGatherPlanes(&quarters.re[left], &quarters.im[left], tile.data(),
+                                                          length, 4, columns);
+                         for (int rows : {1, 2}) {
+                             for (int i = 0; i < rows * columns; ++i) {
+                                 const double k = left + i % columns + i / columns * length;
+                                 const auto factor = std::polar(1.0, -std::numbers::pi * k / (rows * length));
+                                 factors[i / 4 * 8 + i % 4] = float(factor.real());
+                                 factors[i / 4 * 8 + i % 4 + 4] = float(factor.imag());
+                             }
+                             passes(inverse).largePassRadix2(tile.data(), tile.data(), rows * columns,
+                                                             2 / rows, factors.data());
+                         }
+                         fftPieces()->fftTileScatterPlanes(dst + left, below(dst, dstStep) + left,
+                                                           tile.data(), length, 4, columns);
+                     }
+                     return vekStsNoErr;
+                 });
 }
 
 TEST(Transform, cosineOfVectors) {
@@ -544,7 +644,7 @@ TEST(Transform, cosineOfVectors) {
 template <class T>
 void expectBitReversal() {
     forEachLevel([] {
-        const BitReversalOf<T>& kernels = *transformKernels();
+        const BitReversalOf<T>& kernels = *fftPieces();
         for (int order = 0; order <= 10; ++order) {
             const int n = 1 << order;
             std::vector<T> src(n), expected(n), dst(n);
@@ -574,9 +674,7 @@ TEST(Transform, multiplicationByAConstant) {
     for (float factor : {0.0f, -0.0f, 1.0f, -1.7f, NAN}) {
         expectVector<float>(
             {},
-            [=](float* srcDst, int32_t len) {
-                return transformKernels()->mulConstInPlace32f(factor, srcDst, len);
-            },
+            [=](float* srcDst, int32_t len) { return fftPieces()->mulConstInPlace32f(factor, srcDst, len); },
             [=](float x) { return factor == 0   ? 0
                                   : factor == 1 ? x
                                                 : x * factor; });
