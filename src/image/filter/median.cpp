@@ -83,9 +83,11 @@ template <int rank, class V, int count>
 template <int side, class T>
 static void medianOfSquare(const Region<T>& region, Layout layout) {
     using V = typename Sortable<T>::V;
-    constexpr int64_t strip = (side == 3 ? 2048 : 448) / sizeof(T), apart = KeptRows<T>::distanceOf(strip);
-    T memory[KeptRows<T>::room((side + 1) * side, strip)];
-    const KeptRows<T> ranks(memory, (side + 1) * side, strip); // `side` rows for each source row
+    constexpr int64_t strip = (side == 3 ? 2048 : 448) / sizeof(T);
+    constexpr KeptRowsSize<T> size((side + 1) * side, strip); // `side` rows for each source row
+    constexpr int64_t apart = size.distance;
+    T memory[size.elements];
+    const KeptRows<T> ranks(memory, size);
 
     region.inStrips(strip, [&](const Region<T>& part) {
         auto sortRow = [&](int64_t y) {

@@ -53,16 +53,18 @@ static StatusCode filter3x3(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
     }
     const Region<T> region = regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout);
     if (pSrc == pDst) { // strips would read what their neighbours have written
-        const Scratch<T> memory(KeptRows<T>::room(2, width));
+        const KeptRowsSize<T> size(2, width);
+        const Scratch<T> memory(size.elements);
         if (!memory) {
             return vekStsMemAllocErr;
         }
-        region3x3<operation, layout>(region, KeptRows<T>(memory.data(), 2, width));
+        region3x3<operation, layout>(region, KeptRows<T>(memory.data(), size));
         return vekStsNoErr;
     }
     constexpr int64_t strip = 8192 / sizeof(T);
-    T memory[KeptRows<T>::room(2, strip)];
-    const KeptRows<T> kept(memory, 2, strip);
+    constexpr KeptRowsSize<T> size(2, strip);
+    T memory[size.elements];
+    const KeptRows<T> kept(memory, size);
     region.inStrips(strip, [&](const Region<T>& part) { region3x3<operation, layout>(part, kept); });
     return vekStsNoErr;
 }

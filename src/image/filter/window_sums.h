@@ -234,13 +234,13 @@ bool sumWindows(const Region<T>& region, RegionSize kernel, const Tap* taps, Res
     const int64_t stripLen = min(max(fitting, border), region.width + block - 1) & -block;
 
     // Sums behind the end of a row are formed too, but not stored.
-    const int64_t room = KeptRows<Cell>::room(keptRows, stripLen + border);
-    const Scratch<Cell> memory(room);
+    const KeptRowsSize<Cell> size(keptRows, stripLen + border);
+    const Scratch<Cell> memory(size.elements);
     if (!memory) {
         return false;
     }
-    std::fill_n(memory.data(), room, 0);
-    const KeptRows<Cell> kept(memory.data(), keptRows, stripLen + border);
+    std::fill_n(memory.data(), size.elements, 0);
+    const KeptRows<Cell> kept(memory.data(), size);
 
     region.inStrips(stripLen, [&] [[gnu::always_inline]] (const Region<T>& strip) {
         int64_t made = 0;

@@ -95,8 +95,10 @@ static void resizeRowsLagrangeCubic(const ResizeState& state) {
     constexpr bool singleRows = layout.keepsAlpha && sizeof(T) == 4;
     const int64_t width = state.x.count;
     CubicColumn columns[strip];
-    float filtered[RowRing<float, 4>::room(room)];
-    RowRing<float, 4> ring(filtered, room);
+    using Ring = RowRing<float, 4>;
+    constexpr auto ringSize = Ring::size(room);
+    float filtered[ringSize.elements];
+    Ring ring(filtered, ringSize);
     for (int64_t left = 0; left < width; left += strip) {
         const int count = int(std::min<int64_t>(strip, width - left));
         for (int i = 0; i < count; ++i) {

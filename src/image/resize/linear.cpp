@@ -285,7 +285,8 @@ void resizeRowsLinear(const ResizeState& state) {
     Arena arena(state.buffer);
     const Columns columns(state.x, arena);
     using Ring = RowRing<Value, 2>;
-    Ring ring(arena.take<Value>(Ring::room(columns.length)), columns.length);
+    const auto ringSize = Ring::size(columns.length);
+    Ring ring(arena.take<Value>(ringSize.elements), ringSize);
     forEachPlane<T, layout>(state, [&](const Region<T>& image) {
         ring.clear();
         // In pictures larger than the caches the processor doesn't foresee the rows to come.

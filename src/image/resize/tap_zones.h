@@ -110,8 +110,9 @@ void fillZone(const ResizeState& state, const Taps<taps>* rows, const Taps<taps>
     using Filter = RowFilter<T, layout, taps>;
     using Ring = RowRing<float, taps + 1>;
     Filter filter, otherFilter;
-    float filtered[Ring::room(Filter::lanes)];
-    Ring ring(filtered, Filter::lanes);
+    constexpr auto ringSize = Ring::size(Filter::lanes);
+    float filtered[ringSize.elements];
+    Ring ring(filtered, ringSize);
     constexpr Brackets usual = interiorOrders<T, layout, taps>().rows.brackets;
     const auto join = targetLevel > levelMx && !zone.border ? joinRows<T, layout, taps, usual, false>
                       : zone.rows.brackets == usual         ? joinRows<T, layout, taps, usual, true>
