@@ -120,6 +120,20 @@ TEST(FilterBox, bytes) {
     }
 }
 
+TEST(FilterBox, bytesUnder3x3NeedNoMemory) {
+    const EmptyHeap emptyHeap;
+    constexpr RegionSize mask = {3, 3};
+    constexpr RegionPoint anchor = {1, 1};
+    auto expect = [&](Layout layout, auto filter) {
+        expectImage<uint8_t>(
+            {.layout = layout, .border = borderOf(mask, anchor), .sizes = {{1, 1}, {8200, 3}}},
+            with(filter, mask, anchor),
+            ofExactSum(mask, anchor, [](int64_t sum, int, int) { return uint8_t(sum / 9); }));
+    };
+    expect(C1, vekiFilterBox_8u_C1R);
+    expect(AC4, vekiFilterBox_8u_AC4R);
+}
+
 // The sums are floats. Under the last mask they are too large to be exact, which shows where means are close
 // to an integer.
 TEST(FilterBox, bytesUnderHugeMasks) {

@@ -1,8 +1,8 @@
 // Means under a rectangular mask, from sums that move with it: their cost hardly grows with the mask.
-//     sumColumns         integers whose sums fit 16 or 32 bits, in vectors
-//     boxFilterDriver    all others, sum by sum: bytes under more than 8100 pixels, words under more than
-//                        32768, floats of several channels
-//     boxMeans<float>    floats of one channel, in vectors of four rows
+//     sumColumns           integers whose sums fit 16 or 32 bits, in vectors
+//     boxFourRowsAtOnce    floats of one channel, in vectors of four rows
+//     boxFilterDriver      all others, sum by sum: bytes under more than 8100 pixels, words under more than
+//                          32768, floats of several channels
 #include "core/memory.h"
 #include "image/filter/kernels.h"
 #include "image/filter/width_limits.h"
@@ -105,27 +105,34 @@ static void moveColumns(Sum* sums, const T* entering, const std::type_identity_t
     mapFrom<Sums>(move, sums, len, entering, leaving, sums);
 }
 
+// The most elements of a row whose sums are kept at once: they stay in the first cache, and those of narrow
+// masks on the stack.
+template <int narrow, class Sum>
+constexpr int64_t stripLength = narrow ? 16384 / sizeof(Sum) : 8192;
+
+template <class T>
+constexpr int64_t roomForSums(int64_t len, int64_t maskLen) {
+    return len + maskLen + 2 * lanesOf<Vector<T>>;
+}
+
 // Keeps the sums of the window's columns. If there are `narrow` of them, it adds them up. Else the sums are
 // running totals along the row, so that the sum of a window of any width is the difference of two. Totals may
-// wrap around, sums must fit. mean(sums, i) gives a row's elements from i on.
+// wrap around, sums must fit. `memory` has roomForSums() of them. mean(sums, i) gives a row's elements from i
+// on.
 template <int narrow, class Sum, Layout layout, class T, class Mean>
-static StatusCode sumColumns(const Region<T>& region, RegionSize mask, Mean mean) {
+static void sumColumns(const Region<T>& region, RegionSize mask, Sum* memory, Mean mean) {
     using Elements = Vector<T>;
     using Sums = Vector<Sum>;
     constexpr int sumLanes = lanesOf<Sums>, step = lanesOf<Elements>;
-    constexpr int64_t stripLen = 8192 / layout.channels * layout.channels; // totals stay in the first cache
+    constexpr int64_t stripLen = stripLength<narrow, Sum> / layout.channels * layout.channels;
     const int64_t maskLen = int64_t(mask.width) * layout.channels;
-    const int64_t room = std::min(region.width, stripLen) + maskLen + 2 * step;
-    const Scratch<Sum> memory(room);
-    if (!memory) {
-        return vekStsMemAllocErr;
-    }
-    Sum* const totals = memory.data() + step; // behind zeros
+    const int64_t room = roomForSums<T>(min(region.width, stripLen), maskLen);
+    Sum* const totals = memory + step; // behind zeros
     constexpr auto move = narrow ? moveColumns<Sum, T> : moveTotals<layout, Sum, T>;
 
     region.inStrips(stripLen, [&](const Region<T>& strip) {
         const int64_t left = strip.dst - region.dst, totalsLen = strip.width + maskLen - layout.channels;
-        std::fill_n(memory.data(), room, 0);
+        std::fill_n(memory, room, 0);
         for (int64_t y = 0; y < mask.height; ++y) {
             move(totals, strip.srcRow(y), nullptr, totalsLen);
         }
@@ -159,18 +166,32 @@ static StatusCode sumColumns(const Region<T>& region, RegionSize mask, Mean mean
             });
         }
     });
+}
+
+// The same for a mask that is so narrow that the stack has room for its sums.
+template <int width, class Sum, Layout layout, class T, class Mean>
+static StatusCode sumFewColumns(const Region<T>& region, RegionSize mask, Mean mean) {
+    Sum memory[roomForSums<T>(stripLength<width, Sum>, width * layout.channels)];
+    sumColumns<width, Sum, layout>(region, mask, memory, mean);
     return vekStsNoErr;
 }
 
 template <class Sum, Layout layout, class T, class Mean>
 static StatusCode boxIntegerDriver(const Region<T>& region, RegionSize mask, Mean mean) {
     if (mask.width == 3) {
-        return sumColumns<3, Sum, layout>(region, mask, mean);
+        return sumFewColumns<3, Sum, layout>(region, mask, mean);
     }
     if ((sizeof(T) == 1 || layout.channels == 1) && mask.width == 5) {
-        return sumColumns<5, Sum, layout>(region, mask, mean);
+        return sumFewColumns<5, Sum, layout>(region, mask, mean);
     }
-    return sumColumns<0, Sum, layout>(region, mask, mean);
+    const int64_t len = min(region.width, stripLength<0, Sum>),
+                  maskLen = int64_t(mask.width) * layout.channels;
+    const Scratch<Sum> memory(roomForSums<T>(len, maskLen));
+    if (!memory) {
+        return vekStsMemAllocErr;
+    }
+    sumColumns<0, Sum, layout>(region, mask, memory.data(), mean);
+    return vekStsNoErr;
 }
 
 // ---- Sums of any size, in a given order ------------------------------------------------------------------
@@ -327,20 +348,12 @@ static StatusCode boxMeans(const Region<T>& region, RegionSize mask, int64_t are
     });
 }
 
-// As above, but a vector holds the sums of a column for four rows, and two vectors slide side by side.
-template <Layout layout>
-static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t, float reciprocal) {
-    if constexpr (layout.channels > 1) {
-        constexpr auto first = targetLevel == levelE9 ? firstWindow<float, 8, false, 16> : firstWindow<float>;
-        return boxFilterDriver<float, layout>(region, mask, first,
-                                              [=](float sum, int64_t) { return sum * reciprocal; });
-    }
-    constexpr int block = targetLevel == levelE9 ? 16 : 8;
+// As boxFilterDriver, but a vector holds the sums of a column for four rows, and two vectors slide side by
+// side. For one channel.
+template <class First>
+static StatusCode boxFourRowsAtOnce(const Region<float>& region, RegionSize mask, First first,
+                                    float reciprocal) {
     const int64_t columns = region.width + mask.width - 1, room = columns + 8;
-    if (room > INT32_MAX / int64_t(sizeof(f32x4))) { // more than a block of memory holds
-        return boxFilterDriver<float, layout>(region, mask, firstWindow<float, block, targetLevel == levelMx>,
-                                              [=](float sum, int64_t) { return sum * reciprocal; });
-    }
     const Scratch<float> latest(room);
     const Scratch<f32x4> sums[2] = {Scratch<f32x4>(room), Scratch<f32x4>(room)};
     if (!latest || !sums[0] || !sums[1]) {
@@ -380,7 +393,7 @@ static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t
                     sums[half][x + k] = rows[k];
                 }
             });
-            windows[half] = firstWindow<f32x4, block, targetLevel == levelMx>(sums[half].data(), mask.width);
+            windows[half] = first(sums[half].data(), mask.width);
         }
         forEachVector<f32x4>(region.width, [&] [[gnu::always_inline]] (int64_t x, auto lanes) {
             f32x4 means[2][4];
@@ -399,6 +412,22 @@ static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t
         });
     }
     return vekStsNoErr;
+}
+
+template <Layout layout>
+static StatusCode boxMeans(const Region<float>& region, RegionSize mask, int64_t, float reciprocal) {
+    constexpr bool alone = layout.channels == 1;
+    auto first = []<class Sum>(const Sum* sums, int64_t count) {
+        constexpr int span = targetLevel == levelE9 ? 16 : alone ? 8 : 0, block = alone ? span : span / 2;
+        constexpr bool alternate = alone && targetLevel == levelMx;
+        return firstWindow<Sum, block, alternate, span>(sums, count);
+    };
+    constexpr int64_t mostVectors = INT32_MAX / sizeof(f32x4); // in a block of memory
+    if (alone && region.width + mask.width + 8 <= mostVectors) {
+        return boxFourRowsAtOnce(region, mask, first, reciprocal);
+    }
+    return boxFilterDriver<float, layout>(region, mask, first,
+                                          [=](float sum, int64_t) { return sum * reciprocal; });
 }
 
 template <Layout layout, class T>
