@@ -253,8 +253,12 @@ float gaussRow(const Neighbourhood& p, int dy) {
     static constexpr float weights[][3] = {{12, 52, 127}, {7, 31, 52}, {2, 7, 12}};
     const float *w = weights[std::abs(dy)], l2 = p.at(-2, dy), l1 = p.at(-1, dy), c = p.at(0, dy),
                 r1 = p.at(1, dy), r2 = p.at(2, dy);
-    return p.baseline ? w[0] / 571 * l2 + w[1] / 571 * l1 + w[2] / 571 * c + w[1] / 571 * r1 + w[0] / 571 * r2
-                      : (w[0] * (l2 + r2) + w[1] * ((l1 + r1) + 0.f)) + w[2] * c;
+    if (p.baseline) {
+        return w[0] / 571 * l2 + w[1] / 571 * l1 + w[2] / 571 * c + w[1] / 571 * r1 + w[0] / 571 * r2;
+    }
+    const float inner =
+        p.src.layout.channels == 4 ? l1 + r1 : (l1 + r1) + 0.f; // zeros keep their sign or don't
+    return (w[0] * (l2 + r2) + w[1] * inner) + w[2] * c;
 }
 
 float laplaceRow(const Neighbourhood& p, int dy) {
@@ -422,9 +426,13 @@ TEST(FixedFilters, addFloatsOfEveryLayoutInOrder) {
 TEST(FixedFilters, addFloatsOfFiveRowsOfEveryLayoutInOrder) {
     auto expectRows = [](auto filter, auto row, float scale) {
         forEachLayout(fixedFilterKernels32f, filter, [&](Layout layout, auto function) {
-            expectImage<float>(floatsIn(layout, 2), function, [=](auto src, int x, int y, int c) {
-                return sumOfRows(row, {src, x, y, c}) * scale;
-            });
+            Given<float> given = floatsIn(layout, 2);
+            for (const std::vector<float>& values : {given.values, {-0.f}}) {
+                given.values = values;
+                expectImage<float>(given, function, [=](auto src, int x, int y, int c) {
+                    return sumOfRows(row, {src, x, y, c}) * scale;
+                });
+            }
         });
     };
     expectRows(&MeansOf<float>::gauss5x5, gaussRow, 1 / 571.f);

@@ -169,7 +169,7 @@ struct RowSums {
     float outer, inner, middle;
 };
 
-constexpr auto gaussRow = [](Layout, float l2, float l1, float c, float r1, float r2) -> RowSums {
+constexpr auto gaussRow = [](Layout layout, float l2, float l1, float c, float r1, float r2) -> RowSums {
     if (rowsFirst) {
         auto sum = [=](float outer, float inner, float middle) {
             return outer * l2 + inner * l1 + middle * c + inner * r1 + outer * r2;
@@ -177,7 +177,8 @@ constexpr auto gaussRow = [](Layout, float l2, float l1, float c, float r1, floa
         return {sum(2 / 571.f, 7 / 571.f, 12 / 571.f), sum(7 / 571.f, 31 / 571.f, 52 / 571.f),
                 sum(12 / 571.f, 52 / 571.f, 127 / 571.f)};
     }
-    const float outer = l2 + r2, inner = (l1 + r1) + 0.f; // which makes a negative zero positive
+    // Adding zero makes a negative zero positive.
+    const float outer = l2 + r2, inner = layout.channels == 4 ? l1 + r1 : (l1 + r1) + 0.f;
     return {(2 * outer + 7 * inner) + 12 * c, (7 * outer + 31 * inner) + 52 * c,
             (12 * outer + 52 * inner) + 127 * c};
 };
@@ -232,20 +233,18 @@ static StatusCode filter5x5(const Region<float>& region) {
 }
 
 // Five neighbours in a row or column.
-struct Smooth5 {
-    static float of(float a, float b, float c, float d, float e) { return (4 * (b + d) + 6 * c) + (a + e); }
+constexpr auto sum14641 = [](float a, float b, float c, float d, float e) {
+    return (4 * (b + d) + 6 * c) + (a + e);
 };
-struct FirstLessLast5 {
-    static float of(float a, float b, float, float d, float e) { return 2 * (b - d) + (a - e); }
+constexpr auto firstTwoLessLast = [](float a, float b, float, float d, float e) {
+    return 2 * (b - d) + (a - e);
 };
-struct LastLessFirst5 {
-    static float of(float a, float b, float, float d, float e) { return 2 * (d - b) + (e - a); }
+constexpr auto lastTwoLessFirst = [](float a, float b, float, float d, float e) {
+    return 2 * (d - b) + (e - a);
 };
-struct OuterLessMiddle5 {
-    static float of(float a, float, float c, float, float e) { return (a + e) - 2 * c; }
-};
+constexpr auto endsLessMiddle = [](float a, float, float c, float, float e) { return (a + e) - 2 * c; };
 
-template <class Down, class Along>
+template <auto down, auto along>
 static StatusCode derivative5x5(const Region<float>& region) {
     const int64_t width = region.width;
     for (int64_t y = 0; y < region.height; ++y) {
@@ -256,10 +255,10 @@ static StatusCode derivative5x5(const Region<float>& region) {
         auto* out = elements(region.dstRow(y));
 #pragma GCC ivdep
         for (int64_t x = 0; x < width; ++x) {
-            auto along = [&](const Element<float>* row) {
-                return Along::of(row[x - 2], row[x - 1], row[x], row[x + 1], row[x + 2]);
+            auto ofRow = [&](const Element<float>* row) {
+                return along(row[x - 2], row[x - 1], row[x], row[x + 1], row[x + 2]);
             };
-            out[x] = Down::of(along(rows[0]), along(rows[1]), along(rows[2]), along(rows[3]), along(rows[4]));
+            out[x] = down(ofRow(rows[0]), ofRow(rows[1]), ofRow(rows[2]), ofRow(rows[3]), ofRow(rows[4]));
         }
     }
     return vekStsNoErr;
@@ -413,30 +412,40 @@ EXPORT(vekiFilterSobelVert_32f_C1R) = oneFilter<edges<firstLessLast, sum121>, C1
 
 // ---- What no export reaches -------------------------------------------------------------------------------
 
-#define EVERY_LAYOUT(side, filter, ...)                                                                      \
-    {                                                                                                        \
-        oneFilter<filter<__VA_ARGS__, C1>, C1, side>, oneFilter<filter<__VA_ARGS__, C3>, C3, side>,          \
-            oneFilter<filter<__VA_ARGS__, C4>, C4, side>, oneFilter<filter<__VA_ARGS__, AC4>, AC4, side>     \
-    }
+template <auto first, auto second>
+constexpr Layouts<float> every3x3 = {oneFilter<filterColumnsFirst<first, second, C1>, C1, 3>,
+                                     oneFilter<filterColumnsFirst<first, second, C3>, C3, 3>,
+                                     oneFilter<filterColumnsFirst<first, second, C4>, C4, 3>,
+                                     oneFilter<filterColumnsFirst<first, second, AC4>, AC4, 3>};
+
+template <auto weighRow, float scale>
+constexpr Layouts<float> every5x5 = {
+    oneFilter<filter5x5<weighRow, scale, C1>, C1, 5>, oneFilter<filter5x5<weighRow, scale, C3>, C3, 5>,
+    oneFilter<filter5x5<weighRow, scale, C4>, C4, 5>, oneFilter<filter5x5<weighRow, scale, AC4>, AC4, 5>};
+
+template <auto result>
+constexpr Layouts<float> everySumOf5x5 = {
+    oneFilter<sumColumnsFirst<result, C1>, C1, 5>, oneFilter<sumColumnsFirst<result, C3>, C3, 5>,
+    oneFilter<sumColumnsFirst<result, C4>, C4, 5>, oneFilter<sumColumnsFirst<result, AC4>, AC4, 5>};
 
 // The baseline knows no order for these.
 const FixedFilterKernels32f* fixedFilterKernels32f() {
     static constexpr FixedFilterKernels32f kernels = {
         {
-            .gauss3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum121, scaled<sum121, 0.0625f>),
-            .gauss5x5 = EVERY_LAYOUT(5, filter5x5, gaussRow, gaussScale),
-            .lowpass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum111, scaled<sum111, 1 / 9.f>),
-            .lowpass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, lowpass),
+            .gauss3x3 = every3x3<sum121, scaled<sum121, 0.0625f>>,
+            .gauss5x5 = every5x5<gaussRow, gaussScale>,
+            .lowpass3x3 = every3x3<sum111, scaled<sum111, 1 / 9.f>>,
+            .lowpass5x5 = everySumOf5x5<lowpass>,
         },
         {
-            .hipass3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum111, pixelLessSums<9>),
-            .hipass5x5 = EVERY_LAYOUT(5, sumColumnsFirst, hipass),
-            .laplace5x5 = EVERY_LAYOUT(5, filter5x5, laplaceRow, 1.f),
-            .sharpen3x3 = EVERY_LAYOUT(3, filterColumnsFirst, sum111, scaled<pixelLessSums<17>, 0.125f>),
-            .prewittHoriz = EVERY_LAYOUT(3, filterColumnsFirst, lastLessFirst, sum111),
-            .prewittVert = EVERY_LAYOUT(3, filterColumnsFirst, sum111, firstLessLast),
-            .sobelHoriz = EVERY_LAYOUT(3, filterColumnsFirst, lastLessFirst, sum121),
-            .sobelVert = EVERY_LAYOUT(3, filterColumnsFirst, sum121, firstLessLast),
+            .hipass3x3 = every3x3<sum111, pixelLessSums<9>>,
+            .hipass5x5 = everySumOf5x5<hipass>,
+            .laplace5x5 = every5x5<laplaceRow, 1.f>,
+            .sharpen3x3 = every3x3<sum111, scaled<pixelLessSums<17>, 0.125f>>,
+            .prewittHoriz = every3x3<lastLessFirst, sum111>,
+            .prewittVert = every3x3<sum111, firstLessLast>,
+            .sobelHoriz = every3x3<lastLessFirst, sum121>,
+            .sobelVert = every3x3<sum121, firstLessLast>,
         },
         {
             .scharrHoriz = oneFilter<filterColumnsFirst<lastLessFirst, sum3_10_3, C1>, C1, 3>,
@@ -445,11 +454,11 @@ const FixedFilterKernels32f* fixedFilterKernels32f() {
             .secondVert3x3 = oneFilter<filterColumnsFirst<sum121, outerLessMiddle, C1>, C1, 3>,
         },
         {
-            .firstHoriz5x5 = oneFilter<derivative5x5<LastLessFirst5, Smooth5>, C1, 5>,
-            .firstVert5x5 = oneFilter<derivative5x5<Smooth5, FirstLessLast5>, C1, 5>,
-            .secondHoriz5x5 = oneFilter<derivative5x5<OuterLessMiddle5, Smooth5>, C1, 5>,
-            .secondVert5x5 = oneFilter<derivative5x5<Smooth5, OuterLessMiddle5>, C1, 5>,
-            .cross5x5 = oneFilter<derivative5x5<LastLessFirst5, FirstLessLast5>, C1, 5>,
+            .firstHoriz5x5 = oneFilter<derivative5x5<lastTwoLessFirst, sum14641>, C1, 5>,
+            .firstVert5x5 = oneFilter<derivative5x5<sum14641, firstTwoLessLast>, C1, 5>,
+            .secondHoriz5x5 = oneFilter<derivative5x5<endsLessMiddle, sum14641>, C1, 5>,
+            .secondVert5x5 = oneFilter<derivative5x5<sum14641, endsLessMiddle>, C1, 5>,
+            .cross5x5 = oneFilter<derivative5x5<lastTwoLessFirst, firstTwoLessLast>, C1, 5>,
         }};
     return rowsFirst ? nullptr : &kernels;
 }
