@@ -818,7 +818,8 @@ VEK_API StatusCode vekiResizeSqrPixel_8u_AC4R(const uint8_t* pSrc, RegionSize sr
  *     F(0, 2)      Re F(1, 3)   Im F(1, 3)   F(2, 2)
  * Columns 2u - 1 and 2u hold F(u, v) in row v. The first and the last column hold u = 0 and W / 2, which need
  * no more than v = 0 to H / 2: rows 2v - 1 and 2v, the first and the last row for v = 0 and H / 2, whose
- * imaginary part is 0. Every channel has a spectrum of its own.
+ * imaginary part is 0. Every channel has a spectrum of its own. The last bits of results follow the rounding
+ * mode of the calling thread; so do those of cosine transforms.
  *
  *     ImageFftSpec* spec;
  *     vekiFFTInitAlloc_R_32f(&spec, 9, 8, 2, 0);                            // images of 512 x 256
@@ -841,10 +842,11 @@ VEK_API StatusCode vekiFFTInitAlloc_R_32f(ImageFftSpec** ppFFTSpec, int32_t orde
                                           int32_t flag, int32_t hint);
 VEK_API StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec);
 
-/* Forward to the packed spectrum, and back. The source may be the destination. pBuffer is null or, to keep
- * the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for each row or 16
- * for each column, whichever is more. Large images are faster without it. Returns vekStsContextMatchErr for
- * an object that vekiFFTInitAlloc_R_32f didn't make. */
+/* Forward to the packed spectrum, and back. The source may be the destination, with the same step. pBuffer is
+ * null or, to keep the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for
+ * each row or 16 for each column, whichever is more. Large images are faster without it; vekStsMemAllocErr
+ * then says that the heap has too little. Returns vekStsContextMatchErr for an object that
+ * vekiFFTInitAlloc_R_32f didn't make. */
 VEK_API StatusCode vekiFFTFwd_RToPack_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
                                               uint8_t* pBuffer);
@@ -879,9 +881,9 @@ typedef struct ImageDctSpec ImageDctSpec;
 VEK_API StatusCode vekiDCTFwdInitAlloc_32f(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t hint);
 VEK_API StatusCode vekiDCTFwdFree_32f(ImageDctSpec* pDCTSpec);
 
-/* The source may be the destination. pBuffer isn't used and may be null: but for 8 x 8 pixels, the functions
- * allocate what they need. Returns vekStsContextMatchErr for an object that vekiDCTFwdInitAlloc_32f didn't
- * make. */
+/* The source may be the destination, with the same step. pBuffer isn't used and may be null: all but small
+ * images take memory from the heap, and vekStsMemAllocErr says that it has too little. Returns
+ * vekStsContextMatchErr for an object that vekiDCTFwdInitAlloc_32f didn't make. */
 VEK_API StatusCode vekiDCTFwd_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                       const ImageDctSpec* pDCTSpec, uint8_t* pBuffer);
 VEK_API StatusCode vekiDCTFwd_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,

@@ -702,7 +702,7 @@ TEST(Transform, checksArguments) {
 
     forEachLevel([&] {
         const Fft fft({64, 64});
-        const Dct dct({64, 64});
+        const Dct dct({256, 64});
         const EmptyHeap emptyHeap;
         EXPECT_EQ(vekiFFTInitAlloc_R_32f(anyDst, 5, 5, 1, 0), vekStsMemAllocErr);
         EXPECT_EQ(vekiDCTFwdInitAlloc_32f(anyDst, {5, 5}, 0), vekStsMemAllocErr);
@@ -741,7 +741,7 @@ TEST(Transform, vectorsCheckArguments) {
         EXPECT_EQ(dct.initAlloc(nullptr, 0, 0), vekStsNullPtrErr);
         EXPECT_EQ(dct.initAlloc(anyDst, INT32_MAX, 0), vekStsMemAllocErr);
 
-        const auto spec = vectorFft(fft, 16);
+        const auto spec = vectorFft(fft, 4096);
         auto* const otherKind = const_cast<FftSpec*>(static_cast<const FftSpec*>(spec));
         EXPECT_EQ(complexFft.free(otherKind), vekStsContextMatchErr);
         EXPECT_EQ(complexFft.getBufSize(otherKind, &bytes), vekStsContextMatchErr);

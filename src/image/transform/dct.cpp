@@ -1,5 +1,5 @@
 // The two-dimensional cosine transform of images of any size.
-#include "image/transform/cosine_lines.h"
+#include "image/transform/dct_lines.h"
 #include "image/transform/kernels.h"
 
 #include <cstring>
@@ -60,7 +60,7 @@ template <Layout layout, void (*... steps)(FloatVector*)>
         }
         (steps(v), ...);
         for (int y = 0; y < 8; ++y) {
-            storePixels<layout>(block.dstRow(y) + x, v[y]);
+            storeByLayout<layout>(block.dstRow(y) + x, v[y]);
         }
     }
 }
@@ -122,8 +122,8 @@ struct ImageDct : ImageDctSpec {
 };
 
 template <Layout layout>
-static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                 const ImageDctSpec* pSpec, uint8_t*) {
+static StatusCode applyDct(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                           const ImageDctSpec* pSpec, uint8_t*) {
     if (StatusCode error = nullError(pSpec) ?: kindError(pSpec, imageDctKind) ?: nullError(pSrc, pDst)
                                             ?: stepError(srcStep, dstStep)) {
         return error;
@@ -137,35 +137,41 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
         return vekStsNoErr;
     }
     if (min(size.width, size.height) == 1) {
-        const CosineTables& longer = size.height == 1 ? dct.rows : dct.columns;
-        const Scratch<float> line(longer.length), z(longer.lineRoom());
-        if (!line || !z) {
+        const CosineTables& line = size.height == 1 ? dct.rows : dct.columns;
+        const int64_t between = isDense<layout>(region) ? 0 : line.length;
+        const WorkMemory work(line.room() * int64_t(sizeof(Point<float>)) + between * int64_t(sizeof(float)));
+        if (!work.arena) {
             return vekStsMemAllocErr;
         }
-        forEachLine<layout>(region, line.data(), [&](const float* src, float* dst) {
-            transformCosineLine(src, dst, z.data(), longer);
-        });
+        Arena arena = work.arena;
+        auto* const z = arena.take<Point<float>>(line.room());
+        forEachLine<layout>(region, arena.take<float>(between),
+                            [&](const float* src, float* dst) { transformCosineLine(src, dst, z, line); });
         return vekStsNoErr;
     }
     constexpr int64_t floats = 2 * lanesOf<V>, rowsAtOnce = floats / layout.channels;
-    const int64_t strip = min(region.width, 4 * floats), pairs = (strip + floats - 1) / floats;
-    const Scratch<Complex<V>> z(2 * max(dct.rows.points, dct.columns.points * pairs));
-    const Scratch<float> block(size.width * floats); // for rows, which become columns
-    if (!z || !block) {
+    const int64_t pairs = min((region.width + floats - 1) / floats, int64_t(4));
+    // Rows become columns in a block behind their points.
+    const int64_t points = max(dct.rows.room() + size.width, dct.columns.room(pairs));
+    const WorkMemory work(points * int64_t(sizeof(Point<V>)));
+    if (!work.arena) {
         return vekStsMemAllocErr;
     }
+    Arena arena = work.arena;
+    auto* const z = arena.take<Point<V>>(dct.rows.room());
+    auto* const block = arena.take<float>(size.width * floats);
     for (int64_t y = 0; y < size.height; y += rowsAtOnce) {
         const Region<float> few = region.rows(y, rowsAtOnce);
         // Calls move for up to four values of each row in a vector and the place of the first ones in block.
         auto each = [&](auto move) {
-            float* place = block.data();
+            float* place = block;
             forEachRows<V, layout>(few, [&](auto load, auto store) {
                 for (int64_t x = 0; x < size.width; x += 4) {
                     move(load, store, x, int(min(size.width - x, int64_t(4))), place + x * floats);
                 }
                 place += lanesOf<V>;
             });
-            return place - block.data();
+            return place - block;
         };
         V v[4];
         const int64_t count = each([&](auto load, auto, int64_t x, int n, float* place) {
@@ -175,7 +181,7 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
             }
         });
         const int64_t step = floats * sizeof(float);
-        transformColumns<C1>({block.data(), step, block.data(), step, count, size.width}, dct.rows, z.data());
+        transformCosineColumns<C1>({block, step, block, step, count, size.width}, dct.rows, z);
         each([&](auto, auto store, int64_t x, int n, const float* place) {
             for (int i = 0; i < n; ++i) {
                 v[i] = load<V>(place + i * floats);
@@ -183,8 +189,9 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
             store(x, v, n);
         });
     }
-    region.inPlace().inStrips(
-        strip, [&](const Region<float>& part) { transformColumns<layout>(part, dct.columns, z.data()); });
+    region.inPlace().inStrips(pairs * floats, [&](const Region<float>& part) {
+        transformCosineColumns<layout>(part, dct.columns, z);
+    });
     return vekStsNoErr;
 }
 
@@ -208,8 +215,8 @@ static StatusCode freeDct(ImageDctSpec* pDCTSpec) {
 
 EXPORT(vekiDCTFwdInitAlloc_32f) = makeDct;
 EXPORT(vekiDCTFwdFree_32f) = freeDct;
-EXPORT(vekiDCTFwd_32f_C1R) = transformImage<C1>;
-EXPORT(vekiDCTFwd_32f_AC4R) = transformImage<AC4>;
+EXPORT(vekiDCTFwd_32f_C1R) = applyDct<C1>;
+EXPORT(vekiDCTFwd_32f_AC4R) = applyDct<AC4>;
 
 const DctBlockKernels* dctBlockKernels() {
     static constexpr DctBlockKernels kernels = {dct8x8Inv};

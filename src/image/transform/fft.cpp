@@ -1,11 +1,14 @@
 // The two-dimensional Fourier transform of real images. A spectrum takes the place of its image: of the
 // columns 0 to width / 2 that are not the mirror of others, the first and the last belong to real signals and
 // have one float a row, all others two.
-#include "image/transform/real_lines.h"
+#include "image/transform/fft_real.h"
 
 namespace zelto::LEVEL {
 
 struct ImageFft : ImageFftSpec {
+    // Up to this length four channels are faster side by side than each as a line.
+    static constexpr int64_t shortLine = 2048;
+
     int64_t width, height;
     bool isLine;
     Scales scales;
@@ -16,12 +19,15 @@ struct ImageFft : ImageFftSpec {
         : ImageFftSpec{imageFftKind}, width(int64_t(1) << orderX), height(int64_t(1) << orderY),
           isLine(min(width, height) == 1), scales(flag, double(width) * double(height)),
           line(arena, isLine ? width * height / 2 : 0),
-          tables(arena, max(width, height), isLine ? 1 : max(width / 2, height)) {}
+          tables(arena, max(width, height),
+                 !isLine                       ? max(width / 2, height)
+                 : width * height <= shortLine ? width * height / 2
+                                               : 1) {}
 };
 
 // `lanes` complex values lie as two vectors in a row: real and imaginary parts by turns, or pixels of them.
 template <int channels, class V>
-[[gnu::always_inline]] inline Complex<V> separated(V a, V b) {
+[[gnu::always_inline]] inline Point<V> separated(V a, V b) {
     if constexpr (channels == 1) {
         const auto [re, im] = separate(a, b);
         return {re, im};
@@ -34,18 +40,18 @@ template <int channels, class V>
 }
 
 template <int channels, class V>
-[[gnu::always_inline]] inline Interleaved<V> joined(Complex<V> z) {
+[[gnu::always_inline]] inline Interleaved<V> joined(Point<V> z) {
     if constexpr (channels == 1) {
         return interleave<V>(z.re, z.im);
     } else {
-        const Complex<V> pixels = separated<channels, V>(z.re, z.im); // the same exchange
+        const Point<V> pixels = separated<channels, V>(z.re, z.im); // the same exchange
         return {pixels.re, pixels.im};
     }
 }
 
 template <bool inverse, Layout layout, class V>
-static void transformRows(const Region<float>& region, const ImageFft& fft, char* work) {
-    auto* z = reinterpret_cast<Complex<V>*>(work);
+static void transformRows(const Region<float>& region, const ImageFft& fft, Arena work) {
+    auto* const z = work.take<Point<V>>(fft.width / 2);
     forEachRows<V, layout>(region, [&](auto load, auto store) INLINED {
         transformReal<inverse>(z, fft.width, fft.scales[inverse], fft.tables, load, store);
     });
@@ -53,8 +59,8 @@ static void transformRows(const Region<float>& region, const ImageFft& fft, char
 
 // The columns that belong to real signals, `distance` elements apart. Those of one channel go side by side.
 template <bool inverse, Layout layout>
-static void transformRealColumns(const Region<float>& region, const ImageFft& fft, char* work) {
-    auto* z = reinterpret_cast<Complex<f32x4>*>(work);
+static void transformRealColumns(const Region<float>& region, const ImageFft& fft, Arena work) {
+    auto* const z = work.take<Point<f32x4>>(fft.height / 2);
     const int64_t last = region.width - layout.channels;
     for (int64_t x = 0; x <= last; x += layout.channels == 1 || last == 0 ? last + 1 : last) {
         transformReal<inverse>(
@@ -73,7 +79,7 @@ static void transformRealColumns(const Region<float>& region, const ImageFft& ff
                         elements(row)[last] = v[i][1];
                         elements(row)[0] = v[i][0];
                     } else {
-                        storePixels<layout>(row + x, v[i]);
+                        storeByLayout<layout>(row + x, v[i]);
                     }
                 }
             });
@@ -82,11 +88,11 @@ static void transformRealColumns(const Region<float>& region, const ImageFft& ff
 
 // All other columns, `vectors` pairs of vectors at a time.
 template <bool inverse, Layout layout>
-static void transformColumns(const Region<float>& region, const ImageFft& fft, int64_t vectors, char* work) {
+static void transformColumns(const Region<float>& region, const ImageFft& fft, int64_t vectors, Arena work) {
     using V = FloatVector;
     constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
-    auto* z = reinterpret_cast<Complex<V>*>(work);
-    auto swap = [](Complex<V> point) { return inverse ? swapped(point) : point; };
+    auto* const z = work.take<Point<V>>(vectors * fft.height);
+    auto swap = [](Point<V> point) { return inverse ? swapped(point) : point; };
     auto strip = [&](int64_t x, int pairs, auto low, auto high) INLINED {
         transform(
             z, pairs, fft.height, fft.tables.factors,
@@ -94,11 +100,11 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
                 const float* from = region.srcRow(y) + x + i * pair;
                 return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
             },
-            [&](int i, int64_t y, Complex<V> point) INLINED {
+            [&](int i, int64_t y, Point<V> point) INLINED {
                 float* to = region.dstRow(y) + x + i * pair;
                 const Interleaved<V> values = joined<channels, V>(swap(point));
-                storePixels<layout>(to, values.low, low);
-                storePixels<layout>(to + lanesOf<V>, values.high, high);
+                storeByLayout<layout>(to, values.low, low);
+                storeByLayout<layout>(to + lanesOf<V>, values.high, high);
             });
     };
     const int64_t end = region.width - channels;
@@ -116,37 +122,24 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
     }
 }
 
-// A host's buffer or, as the heap would take longer than a small transform, memory on the stack.
-struct WorkMemory {
-    alignas(32) char few[8192];
-    const Scratch<char> heap;
-    char* const start; // null if there is too little
-
-    [[gnu::always_inline]] WorkMemory(uint8_t* pBuffer, int64_t bytes)
-        : heap(pBuffer || bytes <= int64_t(sizeof few) ? 0 : bytes),
-          start(pBuffer                        ? reinterpret_cast<char*>((uintptr_t(pBuffer) + 15) & -16)
-                : bytes <= int64_t(sizeof few) ? few
-                                               : heap.data()) {}
-};
-
 template <bool inverse, Layout layout>
-static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
-                                 const ImageFftSpec* pSpec, uint8_t* pBuffer) {
+static StatusCode applyFft(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                           const ImageFftSpec* pSpec, uint8_t* pBuffer) {
     if (StatusCode error = nullError(pSpec) ?: kindError(pSpec, imageFftKind) ?: nullError(pSrc, pDst)
                                             ?: stepError(srcStep, dstStep)) {
         return error;
     }
     const auto& fft = *static_cast<const ImageFft*>(pSpec);
-    const int64_t width = fft.width * layout.channels;
+    const int64_t width = fft.width * layout.channels, length = fft.width * fft.height;
     const Region<float> whole = {pSrc, srcStep, pDst, dstStep, width, fft.height};
-    if (fft.isLine) {
-        const int64_t length = fft.width * fft.height, lines = isDense<layout>(whole) ? 1 : 2;
-        const WorkMemory work(pBuffer, lines * length * int64_t(sizeof(float)));
-        if (!work.start) {
+    if (fft.isLine && (layout.channels == 1 || length > ImageFft::shortLine)) {
+        const WorkMemory work((isDense<layout>(whole) ? 1 : 2) * length * int64_t(sizeof(float)), pBuffer);
+        if (!work.arena) {
             return vekStsMemAllocErr;
         }
-        auto* z = reinterpret_cast<float*>(work.start);
-        forEachLine<layout>(whole, z + length, [&](const float* src, float* dst) {
+        Arena arena = work.arena;
+        auto* const z = arena.take<Point<float>>(length / 2);
+        forEachLine<layout>(whole, arena.take<float>(length), [&](const float* src, float* dst) {
             transformRealLine<inverse>(src, dst, z, fft.scales[inverse], fft.line, fft.tables);
         });
         return vekStsNoErr;
@@ -154,25 +147,27 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
 
     // Points of several vectors side by side are faster, of more where rows lie pages apart, if there is so
     // much memory. A host's buffer has room for one: it has 64 bytes for each row or 16 for each column.
-    constexpr int64_t pointBytes = sizeof(Complex<FloatVector>);
+    constexpr int64_t pointBytes = sizeof(Point<FloatVector>);
     const int64_t most = min(int64_t(width < 2048 ? 8 : 16), INT32_MAX / (fft.height * pointBytes));
     const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(most, fft.width / (2 * floatLanes)));
-    const WorkMemory work(pBuffer, max(vectors * fft.height, fft.width / 2 + 1) * pointBytes);
-    if (!work.start) {
+    const WorkMemory work(max(vectors * fft.height, fft.width / 2) * pointBytes, pBuffer);
+    if (!work.arena) {
         return vekStsMemAllocErr;
     }
     auto rows = [&](const Region<float>& region) {
-        if (pBuffer && fft.width > 2 * fft.height) {
-            transformRows<inverse, layout, f32x4>(region, fft, work.start);
+        if ((pBuffer || fft.height == 1) && fft.width > 2 * fft.height) {
+            transformRows<inverse, layout, f32x4>(region, fft, work.arena);
         } else {
-            transformRows<inverse, layout, FloatVector>(region, fft, work.start);
+            transformRows<inverse, layout, FloatVector>(region, fft, work.arena);
         }
     };
     auto columns = [&](const Region<float>& region) {
-        transformColumns<inverse, layout>(region, fft, vectors, work.start);
-        transformRealColumns<inverse, layout>(region, fft, work.start);
+        transformColumns<inverse, layout>(region, fft, vectors, work.arena);
+        transformRealColumns<inverse, layout>(region, fft, work.arena);
     };
-    if (inverse) {
+    if (fft.height == 1) {
+        rows(whole);
+    } else if (inverse) {
         columns(whole);
         rows(whole.inPlace());
     } else {
@@ -185,7 +180,7 @@ static StatusCode transformImage(const float* pSrc, int32_t srcStep, float* pDst
 template <Layout layout>
 static StatusCode invertInPlace(float* pSrcDst, int32_t srcDstStep, const ImageFftSpec* pSpec,
                                 uint8_t* pBuffer) {
-    return transformImage<true, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, pSpec, pBuffer);
+    return applyFft<true, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, pSpec, pBuffer);
 }
 
 static StatusCode makeFft(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag, int32_t) {
@@ -209,12 +204,12 @@ static StatusCode freeFft(ImageFftSpec* pFFTSpec) {
 
 EXPORT(vekiFFTInitAlloc_R_32f) = makeFft;
 EXPORT(vekiFFTFree_R_32f) = freeFft;
-EXPORT(vekiFFTFwd_RToPack_32f_C1R) = transformImage<false, C1>;
-EXPORT(vekiFFTFwd_RToPack_32f_C4R) = transformImage<false, C4>;
-EXPORT(vekiFFTFwd_RToPack_32f_AC4R) = transformImage<false, AC4>;
-EXPORT(vekiFFTInv_PackToR_32f_C1R) = transformImage<true, C1>;
-EXPORT(vekiFFTInv_PackToR_32f_C4R) = transformImage<true, C4>;
-EXPORT(vekiFFTInv_PackToR_32f_AC4R) = transformImage<true, AC4>;
+EXPORT(vekiFFTFwd_RToPack_32f_C1R) = applyFft<false, C1>;
+EXPORT(vekiFFTFwd_RToPack_32f_C4R) = applyFft<false, C4>;
+EXPORT(vekiFFTFwd_RToPack_32f_AC4R) = applyFft<false, AC4>;
+EXPORT(vekiFFTInv_PackToR_32f_C1R) = applyFft<true, C1>;
+EXPORT(vekiFFTInv_PackToR_32f_C4R) = applyFft<true, C4>;
+EXPORT(vekiFFTInv_PackToR_32f_AC4R) = applyFft<true, AC4>;
 EXPORT(vekiFFTInv_PackToR_32f_C1IR) = invertInPlace<C1>;
 EXPORT(vekiFFTInv_PackToR_32f_AC4IR) = invertInPlace<AC4>;
 

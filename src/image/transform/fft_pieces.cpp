@@ -11,14 +11,14 @@ template <bool inverse, class From>
 static StatusCode transformEighths(From from, float* dst, const FftSpec* pSpec) {
     const auto& fft = *static_cast<const Fft*>(pSpec);
     const int64_t n = fft.length;
-    const Scratch<Complex<f32x4>> z(n);
+    const Scratch<Point<f32x4>> z(n);
     if (!z) {
         return vekStsMemAllocErr;
     }
     transform(
         z.data(), 1, n, fft.line.factors,
         [&](int, int64_t i) { return swappedIf<inverse>(from.template getVector<f32x4>(8 * i)); },
-        [&](int, int64_t i, Complex<f32x4> point) { z[i] = swappedIf<inverse>(point); });
+        [&](int, int64_t i, Point<f32x4> point) { z[i] = swappedIf<inverse>(point); });
     for (int64_t i = 0; i < n; i += 4) {
         f32x4 re[4], im[4];
         for (int k = 0; k < 4; ++k) {
@@ -28,7 +28,7 @@ static StatusCode transformEighths(From from, float* dst, const FftSpec* pSpec) 
         transpose(re);
         transpose(im);
         for (int k = 0; k < 4; ++k) {
-            Blocks{dst}.putVector(k * n + i, Complex<f32x4>{re[k], im[k]});
+            Blocks{dst}.putVector(k * n + i, Point<f32x4>{re[k], im[k]});
         }
     }
     return vekStsNoErr;
@@ -55,7 +55,7 @@ static void joinParts(From from, To to, int64_t n, int64_t count, FactorsOf fact
                 const auto z = swappedIf<inverse>(from.template getVector<f32x4>(partAt(j, parts) * n + i));
                 return j ? z * factors(j, i) : z;
             },
-            [&](int j, Complex<f32x4> z) { to.putVector(j * n + i, swappedIf<inverse>(z)); });
+            [&](int j, Point<f32x4> z) { to.putVector(j * n + i, swappedIf<inverse>(z)); });
     }
 }
 
@@ -63,7 +63,7 @@ static void joinParts(From from, To to, int64_t n, int64_t count, FactorsOf fact
 static auto factorsFrom(const FftSpec* pSpec, int64_t n) {
     const Factors* records = factorsOf(static_cast<const Fft*>(pSpec)->line.factors, n);
     return [=](int j, int64_t i) {
-        Complex<f32x4> factors;
+        Point<f32x4> factors;
         for (int k = 0; k < 4; ++k) {
             factors.re[k] = records[i + k].factors[j - 1].re;
             factors.im[k] = records[i + k].factors[j - 1].im;
@@ -163,14 +163,9 @@ template <class T>
 constexpr BitReversalOf<T> bitReversal = {bitReverseInPlace<T>, bitReverse<T>};
 
 const FftPieces* fftPieces() {
-    static constexpr FftPieces kernels = {bitReversal<float>,
-                                          bitReversal<double>,
-                                          bitReversal<zelto::Complex<double>>,
-                                          passes<false>,
-                                          passes<true>,
-                                          fftTileGatherPlanes,
-                                          fftTileScatterPlanes,
-                                          mulConst};
+    static constexpr FftPieces kernels = {
+        bitReversal<float>, bitReversal<double>, bitReversal<Complex<double>>, passes<false>,
+        passes<true>,       fftTileGatherPlanes, fftTileScatterPlanes,         mulConst};
     return &kernels;
 }
 

@@ -2,7 +2,7 @@
 // lie in memory.
 #pragma once
 
-#include "image/transform/real_lines.h"
+#include "image/transform/fft_real.h"
 
 namespace zelto::LEVEL {
 
@@ -22,7 +22,7 @@ struct Fft : FftSpec {
         line.fill();
         tables.fill();
     }
-    int64_t workBytes() const { return length * int64_t(isReal() ? sizeof(float) : sizeof(Complex<float>)); }
+    int64_t workBytes() const { return length * int64_t(isReal() ? sizeof(float) : sizeof(Point<float>)); }
 };
 
 // Complex points at any address, one or as many as V has lanes: pairs of floats,
@@ -30,14 +30,14 @@ template <class T>
 struct Pairs {
     T* points;
 
-    Complex<float> get(int64_t i) const { return load<Complex<float>>(points + 2 * i); }
-    void put(int64_t i, Complex<float> z) const { store(points + 2 * i, z); }
+    Point<float> get(int64_t i) const { return load<Point<float>>(points + 2 * i); }
+    void put(int64_t i, Point<float> z) const { store(points + 2 * i, z); }
     template <class V>
-    Complex<V> getVector(int64_t i) const {
+    Point<V> getVector(int64_t i) const {
         return loadPoints<V>(points + 2 * i);
     }
     template <class V>
-    void putVector(int64_t i, Complex<V> z) const {
+    void putVector(int64_t i, Point<V> z) const {
         storePoints(points + 2 * i, z);
     }
 };
@@ -47,17 +47,17 @@ template <class T>
 struct Planes {
     T *re, *im;
 
-    Complex<float> get(int64_t i) const { return {load<float>(re + i), load<float>(im + i)}; }
-    void put(int64_t i, Complex<float> z) const {
+    Point<float> get(int64_t i) const { return {load<float>(re + i), load<float>(im + i)}; }
+    void put(int64_t i, Point<float> z) const {
         store(re + i, z.re);
         store(im + i, z.im);
     }
     template <class V>
-    Complex<V> getVector(int64_t i) const {
+    Point<V> getVector(int64_t i) const {
         return {inLaneOrder(load<V>(re + i)), inLaneOrder(load<V>(im + i))};
     }
     template <class V>
-    void putVector(int64_t i, Complex<V> z) const {
+    void putVector(int64_t i, Point<V> z) const {
         store(re + i, inLaneOrder(V(z.re)));
         store(im + i, inLaneOrder(V(z.im)));
     }
@@ -69,11 +69,11 @@ struct Blocks {
     T* points;
 
     template <class V>
-    Complex<V> getVector(int64_t i) const {
-        return load<Complex<V>>(points + 2 * i);
+    Point<V> getVector(int64_t i) const {
+        return load<Point<V>>(points + 2 * i);
     }
     template <class V>
-    void putVector(int64_t i, Complex<V> z) const {
+    void putVector(int64_t i, Point<V> z) const {
         store(points + 2 * i, z);
     }
 };

@@ -1,5 +1,5 @@
 // Transforms of vectors, which no export reaches, by what transforms the lines of images.
-#include "image/transform/cosine_lines.h"
+#include "image/transform/dct_lines.h"
 #include "image/transform/kernels.h"
 #include "image/transform/vector_fft.h"
 
@@ -70,8 +70,7 @@ static StatusCode getBufSize(const Head* pSpec, int32_t* pBytes) {
     return vekStsNoErr;
 }
 
-// Checks what every transform is given and calls work(spec, z), where z has room in the caller's buffer or,
-// if that is null, in memory for the time of the call.
+// Checks what every transform is given and calls work(spec, arena) with memory for the time of the call.
 template <class Spec, class Head, class Work, class... Pointers>
 static StatusCode withSpec(const Head* pSpec, ObjectKind kind, uint8_t* pBuffer, Work work,
                            const Pointers*... vectors) {
@@ -79,11 +78,11 @@ static StatusCode withSpec(const Head* pSpec, ObjectKind kind, uint8_t* pBuffer,
         return error;
     }
     const auto& spec = *static_cast<const Spec*>(pSpec);
-    const Scratch<uint8_t> scratch(pBuffer ? 0 : spec.workBytes());
-    if (!pBuffer && !scratch) {
+    const WorkMemory memory(spec.workBytes(), pBuffer);
+    if (!memory.arena) {
         return vekStsMemAllocErr;
     }
-    work(spec, pBuffer ? pBuffer : scratch.data());
+    work(spec, memory.arena);
     return vekStsNoErr;
 }
 
@@ -120,9 +119,9 @@ static StatusCode fftInitAlloc(FftSpec** ppSpec, int32_t order, int32_t flag, in
 // A real vector to its packed spectrum, as a row of an image, and back.
 template <bool inverse>
 static StatusCode fftReal(const float* pSrc, float* pDst, const FftSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Fft& fft, uint8_t* z) {
-        transformRealLine<inverse>(pSrc, pDst, reinterpret_cast<float*>(z), fft.scales[inverse], fft.line,
-                                   fft.tables);
+    auto work = [&](const Fft& fft, Arena arena) {
+        transformRealLine<inverse>(pSrc, pDst, arena.take<Point<float>>(fft.length / 2), fft.scales[inverse],
+                                   fft.line, fft.tables);
     };
     return withSpec<Fft>(pSpec, realFftKind, pBuffer, work, pSrc, pDst);
 }
@@ -131,7 +130,7 @@ static StatusCode fftReal(const float* pSrc, float* pDst, const FftSpec* pSpec, 
 template <bool inverse>
 static StatusCode fftRealDcNyquistFirst(const float* pSrc, float* pDst, const FftSpec* pSpec,
                                         uint8_t* pBuffer) {
-    auto work = [&](const Fft& fft, uint8_t* z) {
+    auto work = [&](const Fft& fft, Arena arena) {
         const int64_t last = fft.length - 1, second = min(last, int64_t(1));
         const size_t bytesBetween = (last - second) * sizeof(float);
         auto* const dst = elements(pDst);
@@ -141,7 +140,7 @@ static StatusCode fftRealDcNyquistFirst(const float* pSrc, float* pDst, const Ff
             dst[0] = first;
             dst[last] = middle;
         }
-        transformRealLine<inverse>(inverse ? pDst : pSrc, pDst, reinterpret_cast<float*>(z),
+        transformRealLine<inverse>(inverse ? pDst : pSrc, pDst, arena.take<Point<float>>(fft.length / 2),
                                    fft.scales[inverse], fft.line, fft.tables);
         if (!inverse) {
             const float middle = dst[last];
@@ -153,16 +152,16 @@ static StatusCode fftRealDcNyquistFirst(const float* pSrc, float* pDst, const Ff
 }
 
 template <bool inverse, class From, class To>
-static void transformPoints(const Fft& fft, From from, To to, float scale, uint8_t* work) {
+static void transformPoints(const Fft& fft, From from, To to, float scale, Arena arena) {
     if (!fft.line.lanes) {
         withConstant<1, 2, 4, 8>(fft.length, [&](auto few) {
             butterfly<few, float>([&](int i) { return swappedIf<inverse>(from.get(partAt(i, few))); },
-                                  [&](int i, Complex<float> z) { to.put(i, swappedIf<inverse>(z * scale)); });
+                                  [&](int i, Point<float> z) { to.put(i, swappedIf<inverse>(z * scale)); });
         });
         return;
     }
     fft.line.withVector([&]<class V>(V) {
-        auto* z = reinterpret_cast<Complex<V>*>(work);
+        auto* z = arena.take<Point<V>>(fft.length / lanesOf<V>);
         fft.line.transform(z, [&](int64_t i)
                                   INLINED { return swappedIf<inverse>(from.template getVector<V>(i)); });
         for (int64_t i = 0; i < fft.length; i += lanesOf<V>) {
@@ -173,8 +172,8 @@ static void transformPoints(const Fft& fft, From from, To to, float scale, uint8
 
 template <bool inverse>
 static StatusCode fftPairs(const float* pSrc, float* pDst, const FftSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Fft& fft, uint8_t* z) {
-        transformPoints<inverse>(fft, Pairs{pSrc}, Pairs{pDst}, fft.scales[inverse], z);
+    auto work = [&](const Fft& fft, Arena arena) {
+        transformPoints<inverse>(fft, Pairs{pSrc}, Pairs{pDst}, fft.scales[inverse], arena);
     };
     return withSpec<Fft>(pSpec, complexFftKind, pBuffer, work, pSrc, pDst);
 }
@@ -183,8 +182,8 @@ static StatusCode fftPairs(const float* pSrc, float* pDst, const FftSpec* pSpec,
 template <bool inverse>
 static StatusCode fftPlanes(const float* pSrcRe, const float* pSrcIm, float* pDstRe, float* pDstIm,
                             const FftSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Fft& fft, uint8_t* z) {
-        transformPoints<inverse>(fft, Planes{pSrcRe, pSrcIm}, Planes{pDstRe, pDstIm}, 1, z);
+    auto work = [&](const Fft& fft, Arena arena) {
+        transformPoints<inverse>(fft, Planes{pSrcRe, pSrcIm}, Planes{pDstRe, pDstIm}, 1, arena);
     };
     return withSpec<Fft>(pSpec, complexFftKind, pBuffer, work, pSrcRe, pSrcIm, pDstRe, pDstIm);
 }
@@ -192,11 +191,11 @@ static StatusCode fftPlanes(const float* pSrcRe, const float* pSrcIm, float* pDs
 // The same of points in bit-reversed order.
 template <bool inverse>
 static StatusCode fftCorePlanes(float* pSrcDstRe, float* pSrcDstIm, const FftSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Fft& fft, uint8_t* z) {
+    auto work = [&](const Fft& fft, Arena arena) {
         bitReverse(pSrcDstRe, pSrcDstRe, fft.length);
         bitReverse(pSrcDstIm, pSrcDstIm, fft.length);
         const Planes planes = {pSrcDstRe, pSrcDstIm};
-        transformPoints<inverse>(fft, planes, planes, 1, z);
+        transformPoints<inverse>(fft, planes, planes, 1, arena);
     };
     return withSpec<Fft>(pSpec, complexFftKind, pBuffer, work, pSrcDstRe, pSrcDstIm);
 }
@@ -209,7 +208,7 @@ struct Dct : DctSpec {
 
     Dct(Arena& arena, int32_t len) : DctSpec{dctKind}, tables(arena, len, true) {}
     void fill() { tables.fill(); }
-    int64_t workBytes() const { return tables.lineRoom() * int64_t(sizeof(float)); }
+    int64_t workBytes() const { return tables.room() * int64_t(sizeof(Point<float>)); }
 };
 
 static StatusCode dctGetSize(int32_t len, int32_t, int32_t* pSpecBytes, int32_t* pInitBytes,
@@ -235,8 +234,8 @@ static StatusCode dctInitAlloc(DctSpec** ppSpec, int32_t len, int32_t) {
 }
 
 static StatusCode dctFwd(const float* pSrc, float* pDst, const DctSpec* pSpec, uint8_t* pBuffer) {
-    auto work = [&](const Dct& dct, uint8_t* z) {
-        transformCosineLine(pSrc, pDst, reinterpret_cast<float*>(z), dct.tables);
+    auto work = [&](const Dct& dct, Arena arena) {
+        transformCosineLine(pSrc, pDst, arena.take<Point<float>>(dct.tables.room()), dct.tables);
     };
     return withSpec<Dct>(pSpec, dctKind, pBuffer, work, pSrc, pDst);
 }

@@ -2,8 +2,8 @@
 // = sqrt(1 / n), s(k) = sqrt(2 / n).
 #pragma once
 
-#include "image/transform/line.h"
-#include "image/transform/lines.h"
+#include "image/transform/fft_single.h"
+#include "image/transform/image_lines.h"
 
 namespace zelto::LEVEL {
 
@@ -14,17 +14,17 @@ struct CosineTables {
     int64_t length;
     bool isLine; // single, and long enough to be shared
     int64_t points;
-    Complex<float>* rotations;
-    Complex<float>*chirp, *filter; // of a convolution
+    Point<float>* rotations;
+    Point<float>*chirp, *filter; // of a convolution
     LineTables line;
     Factors* factors; // for lines side by side
     int32_t* order;
 
     CosineTables(Arena& arena, int64_t n, bool isSingle)
         : length(n), isLine(isSingle && n >= 16), points(enoughFor(n)),
-          rotations(arena.take<Complex<float>>(n + 8)),
-          chirp(arena.take<Complex<float>>(isConvolution() ? n + 8 : 0)),
-          filter(arena.take<Complex<float>>(isConvolution() ? points : 0)), line(arena, isLine ? points : 0),
+          rotations(arena.take<Point<float>>(n + 8)),
+          chirp(arena.take<Point<float>>(isConvolution() ? n + 8 : 0)),
+          filter(arena.take<Point<float>>(isConvolution() ? points : 0)), line(arena, isLine ? points : 0),
           factors(arena.take<Factors>(isLine ? 0 : factorRecords(points))),
           order(arena.take<int32_t>(isLine ? 0 : points)) {}
 
@@ -44,7 +44,9 @@ struct CosineTables {
     // Whether n has no prime factor above 7.
     static bool isSmooth(int64_t n) { return n == 1 || (partsOf(n) && isSmooth(n / partsOf(n))); }
     bool isConvolution() const { return points != length; }
-    int64_t lineRoom() const { return (isConvolution() ? 4 : 2) * points; }
+    // The points to work on for so many vectors of columns, or for the single line: a convolution needs twice
+    // its own.
+    int64_t room(int64_t pairs = 1) const { return (pairs + isConvolution()) * points; }
 
     void fill() {
         const double n = double(length);
@@ -64,12 +66,12 @@ struct CosineTables {
             }
             auto point = [&](int64_t i) {
                 const int64_t k = min(i, points - i);
-                return k < length ? Complex<float>{chirp[k].re, -chirp[k].im} * (1 / float(points))
-                                  : Complex<float>{0, 0};
+                return k < length ? Point<float>{chirp[k].re, -chirp[k].im} * (1 / float(points))
+                                  : Point<float>{0, 0};
             };
             if (isLine) {
                 line.withVector(
-                    [&]<class V>(V) { line.transformEach(reinterpret_cast<Complex<V>*>(filter), point); });
+                    [&]<class V>(V) { line.transformEach(reinterpret_cast<Point<V>*>(filter), point); });
                 return;
             }
             for (int64_t i = 0; i < points; ++i) {
@@ -82,12 +84,11 @@ struct CosineTables {
 
 // The Fourier transform of z as a convolution: jk = (j^2 + k^2 - (k - j)^2) / 2.
 template <class V>
-static void convolve(Complex<V>* z, const CosineTables& tables) {
+static void convolve(Point<V>* z, Point<V>* other, const CosineTables& tables) {
     const int64_t length = tables.length, points = tables.points;
-    Complex<V>* other = z + points;
     for (int64_t i = 0; i < points; ++i) {
         const int64_t j = tables.order[i];
-        other[i] = j < length ? z[j] * tables.chirp[j] : Complex<V>{};
+        other[i] = j < length ? z[j] * tables.chirp[j] : Point<V>{};
     }
     transformAnyInPlace(other, points, tables.factors);
     for (int64_t i = 0; i < points; ++i) {
@@ -100,21 +101,23 @@ static void convolve(Complex<V>* z, const CosineTables& tables) {
     }
 }
 
-// Transforms `count` columns, two vectors at a time: the real and the imaginary parts of points. z has room
-// for twice tables.points of each pair.
+// Two vectors of columns at a time: the real and the imaginary parts of points. z has tables.room for all of
+// these pairs.
 template <Layout layout, class V>
-static void transformColumns(const Region<float>& region, const CosineTables& tables, Complex<V>* z) {
+static void transformCosineColumns(const Region<float>& region, const CosineTables& tables, Point<V>* z) {
     constexpr int lanes = lanesOf<V>;
-    const int64_t length = tables.length, stride = 2 * tables.points;
+    const int64_t length = tables.length, stride = tables.points;
+    Point<V>* const other = z; // for convolutions
+    z += tables.room(0);
     if (length == 1) { // as it is, whatever it is
         forEachVector<V>(region.width, [&](int64_t x, auto some) {
-            storePixels<layout>(region.dstRow(0) + x, some.load(region.srcRow(0) + x), some);
+            storeByLayout<layout>(region.dstRow(0) + x, some.load(region.srcRow(0) + x), some);
         });
         return;
     }
     auto eachPair = [&](auto body) INLINED {
         int64_t x = 0;
-        Complex<V>* points = z;
+        Point<V>* points = z;
         for (; x <= region.width - 2 * lanes; x += 2 * lanes, points += stride) {
             body(points, x, AllLanes<V>(), AllLanes<V>());
         }
@@ -128,40 +131,41 @@ static void transformColumns(const Region<float>& region, const CosineTables& ta
         // rotation.
         const int64_t j = tables.isConvolution() ? i : tables.order[i];
         const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
-        eachPair([&](Complex<V>* points, int64_t x, auto low, auto high) INLINED {
+        eachPair([&](Point<V>* points, int64_t x, auto low, auto high) INLINED {
             points[i] = {low.load(from + x), high.load(from + x + lanes)};
         });
     }
-    eachPair([&](Complex<V>* points, auto...) {
+    eachPair([&](Point<V>* points, auto...) {
         if (tables.isConvolution()) {
-            convolve(points, tables);
+            convolve(points, other, tables);
         } else {
             transformAnyInPlace(points, length, tables.factors);
         }
     });
     for (int64_t k = 0; k <= length / 2; ++k) {
         const int64_t mirrored = k ? length - k : 0;
-        const Complex<float> by = tables.rotations[k];
-        eachPair([&](const Complex<V>* points, int64_t x, auto low, auto high) INLINED {
-            auto put = [&](int64_t y, Complex<V> values) INLINED {
+        const Point<float> by = tables.rotations[k];
+        eachPair([&](const Point<V>* points, int64_t x, auto low, auto high) INLINED {
+            auto put = [&](int64_t y, Point<V> values) INLINED {
                 float* to = region.dstRow(y) + x;
-                storePixels<layout>(to, V(values.re), low);
-                storePixels<layout>(to + lanes, V(values.im), high);
+                storeByLayout<layout>(to, V(values.re), low);
+                storeByLayout<layout>(to + lanes, V(values.im), high);
             };
             // Twice the parts of the columns' own transforms.
-            const Complex<V> a = points[k], b = points[mirrored];
-            const Complex<V> re = a + b, im = {a.im - b.im, b.re - a.re};
+            const Point<V> a = points[k], b = points[mirrored];
+            const Point<V> re = a + b, im = {a.im - b.im, b.re - a.re};
             put(mirrored, re * by.im - im * by.re);
             put(k, re * by.re + im * by.im);
         });
     }
 }
 
-// Transforms a single line. work has room for tables.lineRoom() values.
-static void transformCosineLine(const float* src, float* dst, float* work, const CosineTables& tables) {
+// Transforms a single line. work has tables.room, too.
+static void transformCosineLine(const float* src, float* dst, Point<float>* work,
+                                const CosineTables& tables) {
     if (!tables.isLine) {
-        Complex<f32x4> few[2 * 32];
-        transformColumns<C1>({src, sizeof(float), dst, sizeof(float), 1, tables.length}, tables, few);
+        Point<f32x4> few[2 * 32];
+        transformCosineColumns<C1>({src, sizeof(float), dst, sizeof(float), 1, tables.length}, tables, few);
         return;
     }
     const LineTables& line = tables.line;
@@ -172,23 +176,23 @@ static void transformCosineLine(const float* src, float* dst, float* work, const
     };
     line.withVector([&]<class V>(V) {
         constexpr int lanes = lanesOf<V>;
-        auto* z = reinterpret_cast<Complex<V>*>(work);
+        auto* z = reinterpret_cast<Point<V>*>(work);
         if (tables.isConvolution()) {
-            Complex<V>* other = z + line.points / lanes;
+            Point<V>* other = z + line.points / lanes;
             line.transformEach(other, [&](int64_t j) INLINED {
-                return j < length ? tables.chirp[j] * value(j) : Complex<float>{0, 0};
+                return j < length ? tables.chirp[j] * value(j) : Point<float>{0, 0};
             });
-            const auto* filter = reinterpret_cast<const Complex<V>*>(tables.filter);
+            const auto* filter = reinterpret_cast<const Point<V>*>(tables.filter);
             line.transform(z,
                            [&](int64_t k) INLINED { return swapped(other[k / lanes] * filter[k / lanes]); });
             for (int64_t k = 0; k < length; k += lanes) {
                 z[k / lanes] = swapped(z[k / lanes]) * loadPoints<V>(tables.chirp + k);
             }
         } else {
-            line.transformEach(z, [&](int64_t j) INLINED { return Complex<float>{value(j), 0}; });
+            line.transformEach(z, [&](int64_t j) INLINED { return Point<float>{value(j), 0}; });
         }
         forEachVector<V>(length, [&](int64_t k, auto some) {
-            const Complex<V> point = z[k / lanes], by = loadPoints<V>(tables.rotations + k);
+            const Point<V> point = z[k / lanes], by = loadPoints<V>(tables.rotations + k);
             some.store(dst + k, inLaneOrder((point.re * by.re + point.im * by.im) * 2));
         });
     });

@@ -2,8 +2,8 @@
 // 0, then the real and the imaginary parts of points 1 to n / 2 - 1, then point n / 2.
 #pragma once
 
-#include "image/transform/line.h"
-#include "image/transform/lines.h"
+#include "image/transform/fft_single.h"
+#include "image/transform/image_lines.h"
 
 namespace zelto::LEVEL {
 
@@ -29,12 +29,12 @@ struct Scales {
 // For lines of `length` values and of fewer, and for `points` complex ones and fewer; all are powers of two.
 struct FourierTables {
     int64_t length;
-    Complex<float>* turns; // -i * e^(-2 pi i k / length) for k = 0 to half the length
+    Point<float>* turns; // -i * e^(-2 pi i k / length) for k = 0 to half the length
     int64_t points;
     Factors* factors;
 
     FourierTables(Arena& arena, int64_t mostValues, int64_t mostPoints)
-        : length(mostValues), turns(arena.take<Complex<float>>(length / 2 + 1)), points(mostPoints),
+        : length(mostValues), turns(arena.take<Point<float>>(length / 2 + 1)), points(mostPoints),
           factors(arena.take<Factors>(factorRecords(points))) {}
 
     void fill() const {
@@ -63,10 +63,10 @@ template <bool inverse, class V>
 // Points k and points - k of the transform of complex points that are the pairs of a real line become
 // values k and points - k of the line's own transform, if turn is -i * e^(-pi i k / points) * factor and
 // factor 1/2, and the other way round with the conjugate turn and 1.
-template <class V, class Turn = Complex<float>>
-[[gnu::always_inline]] inline void combineMirrored(Complex<V>& a, Complex<V>& b, Turn turn, float factor) {
-    const Complex<V> sum = {(a.re + b.re) * factor, (a.im - b.im) * factor};
-    const Complex<V> difference = Complex<V>{a.re - b.re, a.im + b.im} * turn;
+template <class V, class Turn = Point<float>>
+[[gnu::always_inline]] inline void combineMirrored(Point<V>& a, Point<V>& b, Turn turn, float factor) {
+    const Point<V> sum = {(a.re + b.re) * factor, (a.im - b.im) * factor};
+    const Point<V> difference = Point<V>{a.re - b.re, a.im + b.im} * turn;
     a = sum + difference;
     b = {sum.re - difference.re, difference.im - sum.im};
 }
@@ -74,7 +74,7 @@ template <class V, class Turn = Complex<float>>
 // The transform of as many lines as V has lanes, times scale, forward or back. load(x, v, count) and
 // store(x, v, count) move up to four values from x on. z has room for half as many points.
 template <bool inverse, class V, class Load, class Store>
-[[gnu::always_inline]] inline void transformReal(Complex<V>* z, int64_t length, float scale,
+[[gnu::always_inline]] inline void transformReal(Point<V>* z, int64_t length, float scale,
                                                  const FourierTables& tables, Load load, Store store) {
     V v[4] = {}, w[4] = {};
     if (length <= 4) {
@@ -90,8 +90,8 @@ template <bool inverse, class V, class Load, class Store>
     // k make the same two values of the spectrum.
     const int64_t points = length / 2, stride = tables.length / length;
     const float factor = inverse ? scale : scale / 2;
-    auto combine = [&](int64_t k, Complex<V>& a, Complex<V>& b) {
-        const Complex<float> turn = tables.turns[k * stride];
+    auto combine = [&](int64_t k, Point<V>& a, Point<V>& b) {
+        const Point<float> turn = tables.turns[k * stride];
         combineMirrored(a, b, {turn.re * factor, turn.im * (inverse ? -factor : factor)}, factor);
     };
     if (inverse) {
@@ -102,7 +102,7 @@ template <bool inverse, class V, class Load, class Store>
         for (int64_t k = 1; k < points / 2; k += 2) {
             load(2 * k - 1, v, 4);
             load(length - 2 * k - 3, w, 4);
-            Complex<V> a = {v[0], v[1]}, b = {v[2], v[3]}, c = {w[0], w[1]}, d = {w[2], w[3]};
+            Point<V> a = {v[0], v[1]}, b = {v[2], v[3]}, c = {w[0], w[1]}, d = {w[2], w[3]};
             combine(k, a, d);
             combine(k + 1, b, c);
             z[place + points / 2] = swapped(a);
@@ -130,7 +130,7 @@ template <bool inverse, class V, class Load, class Store>
         store(0, v, 1);
         store(length - 1, w, 1);
         for (int64_t k = 1; k < points / 2; k += 2) {
-            Complex<V> a = z[k], b = z[k + 1], c = z[points - k - 1], d = z[points - k];
+            Point<V> a = z[k], b = z[k + 1], c = z[points - k - 1], d = z[points - k];
             combine(k, a, d);
             combine(k + 1, b, c);
             V low[4] = {a.re, a.im, b.re, b.im}, high[4] = {c.re, c.im, d.re, d.im};
@@ -142,11 +142,11 @@ template <bool inverse, class V, class Load, class Store>
 
 // The same for a single line. work has room for it.
 template <bool inverse>
-static void transformRealLine(const float* src, float* dst, float* work, float scale, const LineTables& line,
-                              const FourierTables& tables) {
+static void transformRealLine(const float* src, float* dst, Point<float>* work, float scale,
+                              const LineTables& line, const FourierTables& tables) {
     if (!line.lanes) {
         forEachRows<f32x4, C1>({src, 0, dst, 0, tables.length, 1}, [&](auto load, auto store) {
-            Complex<f32x4> few[8];
+            Point<f32x4> few[8];
             transformReal<inverse>(few, tables.length, scale, tables, load, store);
         });
         return;
@@ -154,18 +154,18 @@ static void transformRealLine(const float* src, float* dst, float* work, float s
     const int64_t points = line.points;
     line.withVector([&]<class V>(V) {
         constexpr int lanes = lanesOf<V>;
-        auto* z = reinterpret_cast<Complex<V>*>(work);
+        auto* z = reinterpret_cast<Point<V>*>(work);
         // Point k lies 2k behind `from` and `to`, which may be one apart: a packed spectrum leaves out the
         // second value.
         auto combine = [&](const float* from, float* to) {
             const float factor = inverse ? scale : scale / 2;
-            Complex<V> next = loadPoints<V>(from + 2);
+            Point<V> next = loadPoints<V>(from + 2);
             for (int64_t k = 1; k < points / 2; k += lanes) {
                 const int64_t mirrored = points - k - lanes + 1;
-                Complex<V> a = next, b = reversed(loadPoints<V>(from + 2 * mirrored));
+                Point<V> a = next, b = reversed(loadPoints<V>(from + 2 * mirrored));
                 next = loadPoints<V>(from + 2 * (k + lanes));
-                const Complex<V> turn = loadPoints<V>(tables.turns + k);
-                combineMirrored(a, b, Complex<V>{turn.re * factor, turn.im * (inverse ? -factor : factor)},
+                const Point<V> turn = loadPoints<V>(tables.turns + k);
+                combineMirrored(a, b, Point<V>{turn.re * factor, turn.im * (inverse ? -factor : factor)},
                                 factor);
                 storePoints(to + 2 * k, a);
                 storePoints(to + 2 * mirrored, reversed(b));
@@ -185,11 +185,12 @@ static void transformRealLine(const float* src, float* dst, float* work, float s
             }
         } else {
             line.transform(z, [&](int64_t k) INLINED { return loadPoints<V>(src + 2 * k); });
+            auto* const spectrum = reinterpret_cast<float*>(work);
             for (int64_t k = 0; k < points; k += lanes) {
-                storePoints(work + 2 * k, Complex<V>(z[k / lanes]));
+                storePoints(spectrum + 2 * k, Point<V>(z[k / lanes]));
             }
-            combine(work, dst - 1);
-            putEnds(work[0], work[1], 2 * points - 1);
+            combine(spectrum, dst - 1);
+            putEnds(work->re, work->im, 2 * points - 1);
         }
     });
 }

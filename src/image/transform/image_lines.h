@@ -8,7 +8,7 @@ namespace zelto::LEVEL {
 
 // Stores pixels, of which alpha may have to stay.
 template <Layout layout, class V, class Lanes = AllLanes<V>>
-[[gnu::always_inline]] inline void storePixels(float* p, V v, Lanes lanes = {}) {
+[[gnu::always_inline]] inline void storeByLayout(float* p, V v, Lanes lanes = {}) {
     lanes.store(p, layout.keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
 }
 
@@ -79,7 +79,7 @@ template <class V, Layout layout, class Body>
                     if constexpr (layout.channels == 1) {
                         storeFew(to[i + 4 * q] + x, quad, count);
                     } else if (i < count) {
-                        storePixels<layout>(to[q] + 4 * (x + i), quad);
+                        storeByLayout<layout>(to[q] + 4 * (x + i), quad);
                     }
                 });
             }

@@ -14,40 +14,40 @@
 
 namespace zelto::LEVEL {
 
-// One point of every line, at any address.
+// A complex point of every line, at any address.
 template <class V>
-struct [[gnu::packed, gnu::may_alias]] Complex {
+struct [[gnu::packed, gnu::may_alias]] Point {
     V re, im;
 };
 
 template <class V>
-[[gnu::always_inline]] inline Complex<V> operator+(Complex<V> a, Complex<V> b) {
+[[gnu::always_inline]] inline Point<V> operator+(Point<V> a, Point<V> b) {
     return {a.re + b.re, a.im + b.im};
 }
 
 template <class V>
-[[gnu::always_inline]] inline Complex<V> operator-(Complex<V> a, Complex<V> b) {
+[[gnu::always_inline]] inline Point<V> operator-(Point<V> a, Point<V> b) {
     return {a.re - b.re, a.im - b.im};
 }
 
 template <class V>
-[[gnu::always_inline]] inline Complex<V> operator*(Complex<V> a, float b) {
+[[gnu::always_inline]] inline Point<V> operator*(Point<V> a, float b) {
     return {a.re * b, a.im * b};
 }
 
 template <class V, class W>
-[[gnu::always_inline]] inline Complex<V> operator*(Complex<V> a, Complex<W> b) {
+[[gnu::always_inline]] inline Point<V> operator*(Point<V> a, Point<W> b) {
     return {a.re * b.re - a.im * b.im, a.im * b.re + a.re * b.im};
 }
 
 template <class V>
-[[gnu::always_inline]] inline Complex<V> swapped(Complex<V> z) {
+[[gnu::always_inline]] inline Point<V> swapped(Point<V> z) {
     return {z.im, z.re};
 }
 
 // z turned clockwise by 0 to 3 eighths of a circle.
 template <class V>
-[[gnu::always_inline]] inline Complex<V> turned(Complex<V> z, int eighths) {
+[[gnu::always_inline]] inline Point<V> turned(Point<V> z, int eighths) {
     constexpr float half = 0.707106781f; // the square root of 1/2
     switch (eighths) {
     case 0:
@@ -62,19 +62,19 @@ template <class V>
 }
 
 // e^(-2 pi i part)
-[[gnu::always_inline]] inline Complex<float> turnBy(double part) {
+[[gnu::always_inline]] inline Point<float> turnBy(double part) {
     return {float(cos(2 * std::numbers::pi * part)), float(-sin(2 * std::numbers::pi * part))};
 }
 
 // The same for k / points and points = 3, 5 or 7, as constants.
-[[gnu::always_inline]] constexpr Complex<float> turnOf(int k, int points) {
-    constexpr Complex<float> turns[][3] = {
+[[gnu::always_inline]] constexpr Point<float> turnOf(int k, int points) {
+    constexpr Point<float> turns[][3] = {
         {{-0.5f, -0.866025404f}},
         {{0.309016994f, -0.951056516f}, {-0.809016994f, -0.587785252f}},
         {{0.623489802f, -0.781831482f}, {-0.222520934f, -0.974927912f}, {-0.900968868f, -0.433883739f}}};
     k %= points;
     const bool mirrored = 2 * k > points;
-    const Complex<float> turn = turns[points / 2 - 1][(mirrored ? points - k : k) - 1];
+    const Point<float> turn = turns[points / 2 - 1][(mirrored ? points - k : k) - 1];
     return {turn.re, mirrored ? -turn.im : turn.im};
 }
 
@@ -86,10 +86,10 @@ template <int points, class V, class In, class Out>
         out(0, in(0));
     } else if constexpr (points % 2) {
         constexpr int half = points / 2;
-        const Complex<V> first = in(0);
-        Complex<V> total = first, sums[half], differences[half];
+        const Point<V> first = in(0);
+        Point<V> total = first, sums[half], differences[half];
         for (int j = 1; j <= half; ++j) {
-            const Complex<V> a = in(j), b = in(points - j);
+            const Point<V> a = in(j), b = in(points - j);
             sums[j - 1] = a + b;
             differences[j - 1] = {b.im - a.im, a.re - b.re};
             total = total + sums[j - 1];
@@ -97,10 +97,10 @@ template <int points, class V, class In, class Out>
         out(0, total);
 #pragma GCC unroll 3
         for (int k = 1; k <= half; ++k) {
-            Complex<V> even = first, odd = {};
+            Point<V> even = first, odd = {};
 #pragma GCC unroll 3
             for (int j = 1; j <= half; ++j) {
-                const Complex<float> turn = turnOf(j * k, points);
+                const Point<float> turn = turnOf(j * k, points);
                 even = even + sums[j - 1] * turn.re;
                 odd = odd + differences[j - 1] * turn.im;
             }
@@ -109,13 +109,13 @@ template <int points, class V, class In, class Out>
         }
     } else {
         constexpr int half = points / 2;
-        Complex<V> even[half], odd[half];
-        butterfly<half, V>(in, [&](int k, Complex<V> z) INLINED { even[k] = z; });
+        Point<V> even[half], odd[half];
+        butterfly<half, V>(in, [&](int k, Point<V> z) INLINED { even[k] = z; });
         butterfly<half, V>([&](int j) INLINED { return in(half + j); },
-                           [&](int k, Complex<V> z) INLINED { odd[k] = z; });
+                           [&](int k, Point<V> z) INLINED { odd[k] = z; });
 #pragma GCC unroll 4
         for (int k = 0; k < half; ++k) {
-            const Complex<V> z = turned(odd[k], 8 * k / points);
+            const Point<V> z = turned(odd[k], 8 * k / points);
             out(k, even[k] + z);
             out(half + k, even[k] - z);
         }
@@ -156,7 +156,7 @@ private:
 // doubles from pass to pass. Passes that join 8, 4 and 2 parts need the first 7, 3 and 1 of the same record,
 // so that one table serves all powers of two.
 struct Factors {
-    Complex<float> factors[7];
+    Point<float> factors[7];
 };
 
 [[gnu::always_inline]] inline const Factors* factorsOf(const Factors* table, int64_t n) {
@@ -199,17 +199,17 @@ static void forEachPlace(int64_t points, Put put, int64_t place = 0, int64_t fir
 // Makes points k, k + n, k + 2n .. of the transform of `parts` parts with n points each from the same points
 // of the parts.
 template <int parts, class V, class Out>
-[[gnu::always_inline]] inline void join(const Complex<V>* z, int64_t k, int64_t n, const Factors* records,
+[[gnu::always_inline]] inline void join(const Point<V>* z, int64_t k, int64_t n, const Factors* records,
                                         Out out) {
     butterfly<parts, V>([&](int j) INLINED { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
-                        [&](int j, Complex<V> point) INLINED { out(k + j * n, point); });
+                        [&](int j, Point<V> point) INLINED { out(k + j * n, point); });
 }
 
 // The transform of points in bit-reversed order, one part after the other: most passes run within the
 // first-level cache.
 template <class V, bool firstPass = true>
-static void transformInPlace(Complex<V>* z, int64_t points, const Factors* table) {
-    auto put = [&](int64_t i, Complex<V> point) INLINED { z[i] = point; };
+static void transformInPlace(Point<V>* z, int64_t points, const Factors* table) {
+    auto put = [&](int64_t i, Point<V> point) INLINED { z[i] = point; };
     if (points <= 8) {
         if (firstPass) {
             withConstant<1, 2, 4, 8>(points, [&](auto few) INLINED {
@@ -231,7 +231,7 @@ static void transformInPlace(Complex<V>* z, int64_t points, const Factors* table
 
 // The same for lengths that have prime factors 3, 5 and 7 too, in the order of forEachPlace.
 template <class V>
-static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* table) {
+static void transformAnyInPlace(Point<V>* z, int64_t points, const Factors* table) {
     if (isPowerOfTwo(points)) {
         transformInPlace(z, points, table);
         return;
@@ -244,7 +244,7 @@ static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* ta
     withConstant<3, 5, 7>(parts, [&](auto constant) INLINED {
         for (int64_t k = 0; k < n; ++k) {
             join<constant>(z, k, n, factorsOf(table, n),
-                           [&](int64_t i, Complex<V> point) INLINED { z[i] = point; });
+                           [&](int64_t i, Point<V> point) INLINED { z[i] = point; });
         }
     });
 }
@@ -253,16 +253,16 @@ static void transformAnyInPlace(Complex<V>* z, int64_t points, const Factors* ta
 // makes it the inverse. in(line, i) gives point i of a line, out(line, i, point) takes it. Each line has
 // `points` points of z to work on.
 template <class V, class In, class Out>
-[[gnu::always_inline]] inline void transform(Complex<V>* z, int lines, int64_t points, const Factors* table,
+[[gnu::always_inline]] inline void transform(Point<V>* z, int lines, int64_t points, const Factors* table,
                                              In in, Out out) {
     withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&](auto few) INLINED {
         const int64_t count = points / few;
         ReversedCounter place(count);
         for (int64_t i = 0; i < count; ++i, ++place) {
             for (int line = 0; line < lines; ++line) {
-                Complex<V>* to = z + line * points + place * few;
+                Point<V>* to = z + line * points + place * few;
                 butterfly<few, V>([&](int j) INLINED { return in(line, i + partAt(j, few) * count); },
-                                  [&](int j, Complex<V> point) INLINED { to[j] = point; });
+                                  [&](int j, Point<V> point) INLINED { to[j] = point; });
             }
         }
     });
@@ -274,7 +274,7 @@ template <class V, class In, class Out>
         for (int64_t k = 0; k < n; ++k) {
             for (int line = 0; line < lines; ++line) {
                 join<constant>(z + line * points, k, n, factorsOf(table, n),
-                               [&](int64_t i, Complex<V> point) INLINED { out(line, i, point); });
+                               [&](int64_t i, Point<V> point) INLINED { out(line, i, point); });
             }
         }
     });

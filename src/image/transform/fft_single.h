@@ -2,7 +2,7 @@
 // From there on these are transformed side by side, like the lines of an image.
 #pragma once
 
-#include "image/transform/fourier.h"
+#include "image/transform/fft_complex.h"
 #include "level/objects.h"
 
 namespace zelto::LEVEL {
@@ -10,13 +10,13 @@ namespace zelto::LEVEL {
 // As many points as V has lanes, from and to pairs of floats. Lane i holds point laneOrder(i): so do the
 // shuffles for 8 lanes that are fastest.
 template <class V>
-[[gnu::always_inline]] inline Complex<V> loadPoints(const void* p) {
+[[gnu::always_inline]] inline Point<V> loadPoints(const void* p) {
     const auto [re, im] = separate(load<V>(p), load<V>(static_cast<const V*>(p) + 1));
     return {re, im};
 }
 
 template <class V>
-[[gnu::always_inline]] inline void storePoints(float* p, Complex<V> z) {
+[[gnu::always_inline]] inline void storePoints(float* p, Point<V> z) {
     const auto [low, high] = interleave<V>(z.re, z.im);
     store(p, low);
     store(p + lanesOf<V>, high);
@@ -24,7 +24,7 @@ template <class V>
 
 // The last point first.
 template <class V>
-[[gnu::always_inline]] inline Complex<V> reversed(Complex<V> z) {
+[[gnu::always_inline]] inline Point<V> reversed(Point<V> z) {
     if constexpr (lanesOf<V> == 8) {
         return {__builtin_shufflevector(z.re, z.re, 7, 6, 5, 4, 3, 2, 1, 0),
                 __builtin_shufflevector(z.im, z.im, 7, 6, 5, 4, 3, 2, 1, 0)};
@@ -76,7 +76,7 @@ struct LineTables {
     // factor for the first point of a vector, which for powers of two is in the table above, and by turns[j]
     // from there.
     Factors* firsts;
-    Complex<float> turns[8][8];
+    Point<float> turns[8][8];
 
     // The factors will do for transforms of `most` points, too, a power of two.
     LineTables(Arena& arena, int64_t n, int64_t most = 1)
@@ -117,15 +117,15 @@ struct LineTables {
 
     // in(i) gives points i to i + lanes - 1 of the line; z[i / lanes] holds those of its transform.
     template <class V, class In>
-    [[gnu::always_inline]] void transform(Complex<V>* z, In in) const {
+    [[gnu::always_inline]] void transform(Point<V>* z, In in) const {
         constexpr int count = lanesOf<V>;
         for (int64_t i = 0; i < share; i += count) {
             const int64_t first = min(i, share - count); // the last vector may overlap the one before it
-            const Complex<float>* byFirst = firsts[i / count].factors;
+            const Point<float>* byFirst = firsts[i / count].factors;
             V re[count], im[count];
             butterfly<count, V>(
                 [&](int j) INLINED { return in(first + partAt(j, count) * share); },
-                [&](int j, Complex<V> point) INLINED {
+                [&](int j, Point<V> point) INLINED {
                     point = j ? point * (loadPoints<V>(turns[j]) * byFirst[partAt(j, count) - 1]) : point;
                     re[laneOrder(j, count)] = point.re;
                     im[laneOrder(j, count)] = point.im;
@@ -141,15 +141,15 @@ struct LineTables {
 
     // The same where in(i) gives point i alone.
     template <class V, class In>
-    [[gnu::always_inline]] void transformEach(Complex<V>* z, In in) const {
+    [[gnu::always_inline]] void transformEach(Point<V>* z, In in) const {
         transform(z, [&](int64_t first) INLINED {
             V re, im;
             for (int i = 0; i < lanesOf<V>; ++i) {
-                const Complex<float> point = in(first + laneOrder(i, lanesOf<V>));
+                const Point<float> point = in(first + laneOrder(i, lanesOf<V>));
                 re[i] = point.re;
                 im[i] = point.im;
             }
-            return Complex<V>{re, im};
+            return Point<V>{re, im};
         });
     }
 };
