@@ -784,17 +784,19 @@ VEK_API StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRe
 
 /* Enlarges or reduces the region srcRoi of an image. The source's point (x, y) lands at (x * xFactor +
  * xShift, y * yFactor + yShift) of the destination; whole numbers are corners of pixels. Only pixels in
- * dstRoi are written, so that a picture can be made in tiles: calls that differ in dstRoi alone fit together.
- * Pixels of the source around srcRoi are read, too, but none outside the image.
+ * dstRoi are written, so that a picture can be made in tiles: calls that differ in dstRoi alone fit together,
+ * but with an edge flag a tile that has no wholly covered pixel stays as it is. Pixels of the source around
+ * srcRoi are read, too, but none outside the image. Source and destination mustn't overlap.
  *
  * Both pointers are to the first pixel of the whole image, srcSize is that of the source. The steps aren't
  * checked and may be negative. pBuffer, at any address, serves one call at a time and needs no preparation.
- * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics.
+ * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics. These and Lanczos
+ * give results that may differ by 1 between processor levels, tiles and the caller's rounding modes.
  *
- * In this order: vekStsNullPtrErr, vekStsSizeErr, vekStsResizeFactorErr for factors that aren't positive,
- * vekStsInterpolationErr, vekStsResizeFactorErr for a factor of 1 or more with resizeModeSuper; then warnings
- * that nothing was written: vekStsWrongIntersectROI if srcRoi begins outside the source, vekStsNoOperation if
- * nothing of it falls into dstRoi. */
+ * In this order: vekStsNullPtrErr, vekStsSizeErr, also for regions that begin left of or above an image,
+ * vekStsResizeFactorErr for factors that aren't positive, vekStsInterpolationErr, vekStsResizeFactorErr for a
+ * factor of 1 or more with resizeModeSuper; then warnings that nothing was written: vekStsWrongIntersectROI
+ * if srcRoi begins outside the source, vekStsNoOperation if nothing of it falls into dstRoi. */
 VEK_API StatusCode vekiResizeSqrPixel_8u_C1R(const uint8_t* pSrc, RegionSize srcSize, int32_t srcStep,
                                              const RegionRect* srcRoi, uint8_t* pDst, int32_t dstStep,
                                              const RegionRect* dstRoi, double xFactor, double yFactor,
