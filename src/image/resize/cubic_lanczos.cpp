@@ -6,8 +6,8 @@
 namespace zelto::LEVEL {
 
 template <class T, Layout layout, int taps>
-static void fillZones(const ResizeState& state, const InteriorOrders& interior, const BorderOrders& border,
-                      bool onlyFirstChannel = false) {
+static void resizeByZones(const ResizeState& state, const InteriorOrders& interior,
+                          const BorderOrders& border, bool onlyFirstChannel = false) {
     const int64_t width = state.x.count, height = state.y.count;
     Arena arena(state.buffer);
     auto *const columns = arena.take<Taps<taps>>(width), *const rows = arena.take<Taps<taps>>(height);
@@ -24,11 +24,11 @@ static void fillZones(const ResizeState& state, const InteriorOrders& interior, 
     }
     for (; right > left && columns[right - 1].reachBehind(state.x.size); --right) {
     }
-    auto fill = [&](const Zone& zone) {
-        fillZone<T, layout, taps>(state, rows, columns, zone, onlyFirstChannel);
+    auto resize = [&](const Zone& zone) {
+        resizeZone<T, layout, taps>(state, rows, columns, zone, onlyFirstChannel);
     };
-    fill({0, top, 0, width, true, border.firstRows, {border.row}});
-    fill({bottom, height, 0, width, true, border.rows, {border.row}, 1, {border.lastRow1}});
+    resize({0, top, 0, width, true, border.firstRows, {border.row}});
+    resize({bottom, height, 0, width, true, border.rows, {border.row}, 1, {border.lastRow1}});
 
     // Between these rows, but not in them, columns merge their taps.
     int64_t lackingOne = left;
@@ -36,36 +36,38 @@ static void fillZones(const ResizeState& state, const InteriorOrders& interior, 
         lackingOne -= columns[i].first == -1;
         columns[i].mergeAtEdges(state.x.size);
     }
-    auto fillSide = [&](int64_t from, int64_t to, const Order& row, int otherTap, const ColumnOrders& other) {
-        fill({top, bottom, from, to, true, border.rows, {row}, otherTap, other});
+    auto resizeSide = [&](int64_t from, int64_t to, const TapOrder& row, int otherTap,
+                          const ColumnOrders& other) {
+        resize({top, bottom, from, to, true, border.rows, {row}, otherTap, other});
     };
     if constexpr (inFours<T, layout, taps>) {
         forEachRun(columns, 0, left, [&](int64_t from, int64_t to) {
-            fillSide(from, to, leftInFours[-columns[from].first - 1], -1, {border.left});
+            resizeSide(from, to, leftInFours[-columns[from].first - 1], -1, {border.left});
         });
-        fillSide(right, width, border.right, -1, {border.right});
+        resizeSide(right, width, border.right, -1, {border.right});
     } else if constexpr (taps == 6 && layout.channels == 1) {
-        fillSide(0, left, border.left, border.sideTap,
-                 {border.left, border.left, border.sideRow, lackingOne});
-        fillSide(right, width, border.right, -1, {border.right});
+        resizeSide(0, left, border.left, border.sideTap,
+                   {border.left, border.left, border.sideRow, lackingOne});
+        resizeSide(right, width, border.right, -1, {border.right});
     } else {
-        fillSide(0, left, border.left, border.sideTap, {border.sideRow});
-        fillSide(right, width, border.right, border.sideTap, {border.sideRow});
+        resizeSide(0, left, border.left, border.sideTap, {border.sideRow});
+        resizeSide(right, width, border.right, border.sideTap, {border.sideRow});
     }
-    fillInterior<T, layout, taps>(interior, left, right,
-                                  [&](int64_t from, int64_t to, const ColumnOrders& row) {
-                                      fill({top, bottom, from, to, false, interior.rows, row});
-                                  });
+    divideInterior<T, layout, taps>(interior, left, right,
+                                    [&](int64_t from, int64_t to, const ColumnOrders& row) {
+                                        resize({top, bottom, from, to, false, interior.rows, row});
+                                    });
 }
 
 template <class T, Layout layout, int taps>
 static void resizeByTaps(const ResizeState& state) {
     if constexpr (firstChannelDiffers<T, layout>) {
-        fillZones<T, layout, taps>(state, interiorOrders<T, C4, taps>(), borderOrders<C4, taps>());
-        fillZones<T, layout, taps>(state, interiorOrders<uint8_t, AC4, taps>(), borderOrders<AC4, taps>(),
-                                   true);
+        resizeByZones<T, layout, taps>(state, interiorOrders<T, C4, taps>(), borderOrders<C4, taps>());
+        resizeByZones<T, layout, taps>(state, interiorOrders<uint8_t, AC4, taps>(), borderOrders<AC4, taps>(),
+                                       true);
     } else {
-        fillZones<T, layout, taps>(state, interiorOrders<T, layout, taps>(), borderOrders<layout, taps>());
+        resizeByZones<T, layout, taps>(state, interiorOrders<T, layout, taps>(),
+                                       borderOrders<layout, taps>());
     }
 }
 

@@ -8,7 +8,7 @@ namespace zelto::LEVEL {
 // In which order a column's pixels are added up if `before` of its six taps lie before the source and
 // `behind` behind it. What has merged there comes last; the taps that have are no terms any more.
 template <class T, Layout layout>
-static Order resizeLanczosBorderedH(int before, int behind, int32_t leftColumns) {
+static TapOrder resizeLanczosBorderedH(int before, int behind, int32_t leftColumns) {
     constexpr bool mx = targetLevel == levelMx, e9 = targetLevel == levelE9;
     constexpr bool floats = inFours<T, layout, 6>;
     switch (before) {
@@ -61,15 +61,15 @@ static void resizeRowsLanczosBordered(const ResizeState& state) {
     }
 
     constexpr InteriorOrders interior = interiorOrders<T, layout, 6>();
-    auto fill = [&](int64_t from, int64_t to, const ColumnOrders& orders) {
-        fillZone<T, layout, 6>(whole, rows, columns, {0, height, from, to, false, interior.rows, orders});
+    auto resize = [&](int64_t from, int64_t to, const ColumnOrders& orders) {
+        resizeZone<T, layout, 6>(whole, rows, columns, {0, height, from, to, false, interior.rows, orders});
     };
     int64_t begin = 0, end = width;
     for (; begin < width && columns[begin].reachBefore(); ++begin) {
     }
     for (; end > begin && columns[end - 1].reachBehind(whole.x.size); --end) {
     }
-    auto fillBorder = [&](int64_t from, int64_t to) {
+    auto resizeBorder = [&](int64_t from, int64_t to) {
         const int before = std::max(-columns[from].first, 0);
         const int behind = std::max(columns[from].first + 6 - whole.x.size, 0);
         for (int64_t i = from; i < to; ++i) {
@@ -78,11 +78,11 @@ static void resizeRowsLanczosBordered(const ResizeState& state) {
             }
             columns[i].mergeAtEdges(whole.x.size);
         }
-        fill(from, to, {resizeLanczosBorderedH<T, layout>(before, behind, state.leftColumns)});
+        resize(from, to, {resizeLanczosBorderedH<T, layout>(before, behind, state.leftColumns)});
     };
-    forEachRun(columns, 0, begin, fillBorder);
-    forEachRun(columns, end, width, fillBorder);
-    fillInterior<T, layout, 6>(interior, begin, end, fill);
+    forEachRun(columns, 0, begin, resizeBorder);
+    forEachRun(columns, end, width, resizeBorder);
+    divideInterior<T, layout, 6>(interior, begin, end, resize);
 }
 
 const ResizeOfMostTypes* borderedLanczosKernels() {

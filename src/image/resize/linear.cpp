@@ -1,4 +1,5 @@
 // Linear interpolation. Source rows are filtered along x, kept, and blended in pairs.
+#include "image/resize/gather.h"
 #include "image/resize/halves.h"
 #include "image/resize/kernels.h"
 #include "image/resize/ring.h"
@@ -49,7 +50,9 @@ public:
             }
         }
         if constexpr (canShuffle) {
-            findWindows(x.size, arena);
+            places = arena.take<u8x16>(length / 8);
+            starts = arena.take<int32_t>(length / 8);
+            vectors = findWindows<1, 2>(offsets, length, x.size, places, starts);
         }
     }
 
@@ -63,7 +66,7 @@ public:
             __builtin_memcpy(both + layout.channels, row, layout.channels);
             row = both;
         }
-        withConstant<0, 1, 2>(vectors, [&](auto count) {
+        withConstant<0, 1, 2, 3>(vectors, [&](auto count) {
             if constexpr (count == 0 || canShuffle) {
                 outside ? filterRow<count, true>(row, out, ahead) : filterRow<count, false>(row, out, ahead);
             }
@@ -106,35 +109,6 @@ public:
 private:
     static constexpr bool canShuffle = targetLevel >= levelU8 && channels == 1;
 
-    // Where the pixels of 8 lanes are close together, shuffles take them from one or two vectors side by
-    // side.
-    void findWindows(int32_t srcWidth, Arena& arena) {
-        const int padded = length / channels;
-        int needed = 1;
-        for (int i = 0; i < padded; i += 8) {
-            needed = std::max(needed, (offsets[i + 7] + 2 - offsets[i] + 15) / 16);
-        }
-        if (needed > 2 || srcWidth < 16 * needed) {
-            return;
-        }
-        vectors = needed;
-        shuffles = reinterpret_cast<i8x16*>(offsets); // whose room is enough for them
-        int32_t* const starts = arena.take<int32_t>(padded / 8);
-        for (int i = 0; i < padded; i += 8) {
-            int32_t pixels[8];
-            __builtin_memcpy(pixels, offsets + i, sizeof pixels);
-            const int start = std::min(pixels[0], srcWidth - 16 * vectors);
-            for (int b = 0; b < 16; ++b) {
-                const int place = pixels[b / 2] + b % 2 - start;
-                for (int k = 0; k < vectors; ++k) {
-                    shuffles[i / 8 * vectors + k][b] = int8_t(place / 16 == k ? place % 16 : -1); // -1: 0
-                }
-            }
-            starts[i / 8] = start;
-        }
-        offsets = starts;
-    }
-
     // A pixel of several channels and the next one.
     [[gnu::always_inline]] static uint64_t twoPixels(const uint8_t* p) {
         if constexpr (layout.channels == 3) {
@@ -150,12 +124,7 @@ private:
     template <int windowVectors>
     [[gnu::always_inline]] u8x16 pairs(const uint8_t* row, int group) const {
         if constexpr (windowVectors > 0) {
-            const uint8_t* from = row + offsets[group];
-            u8x16 bytes = shuffleBytes(load<u8x16>(from), shuffles[group * windowVectors]);
-            if constexpr (windowVectors == 2) {
-                bytes |= shuffleBytes(load<u8x16>(from + 16), shuffles[group * 2 + 1]);
-            }
-            return bytes;
+            return gather<windowVectors>(row + starts[group], places[group]);
         } else if constexpr (channels == 4) {
             const u64x2 v = {twoPixels(row + offsets[2 * group]), twoPixels(row + offsets[2 * group + 1])};
 #ifdef __SSSE3__
@@ -199,9 +168,10 @@ private:
 
     const bool single; // the source has one column
     i16x8* weights;    // of the second pixel, in 15 bits
-    int32_t* offsets;  // of the first pixel; with windows, of these, for every 8 lanes
-    int vectors = 0;   // of a window
-    i8x16* shuffles;
+    int32_t* offsets;  // of the first pixel
+    int vectors = 0;   // of a window, from which 8 lanes take their pixels, or 0
+    u8x16* places;
+    int32_t* starts;
 };
 
 // ---- Other types -----------------------------------------------------------------------------------------

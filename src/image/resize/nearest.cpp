@@ -1,6 +1,8 @@
 // Nearest neighbour: a pixel becomes the source pixel that its centre falls on.
+#include "image/resize/gather.h"
 #include "image/resize/kernels.h"
 #include "image/resize/resize.h"
+#include "level/arena.h"
 #include "level/constants.h"
 
 #include <algorithm>
@@ -12,100 +14,94 @@ static int32_t nearestPixel(const ResizeAxis& axis, int64_t i) {
     return int32_t(place > 0 ? place < axis.size - 1 ? place : axis.size - 1 : 0);
 }
 
-// The source pixels of a strip of columns. Where they are close together, 16 bytes of a row come from up to
-// three vectors side by side, a window, by one shuffle of each.
 template <class T, Layout layout>
-class NearestColumns {
-public:
-    static constexpr int pixelSize = sizeof(T) * layout.channels;
-    static constexpr int most = std::min(4096, 16384 / pixelSize); // long rows: memory likes them best
-
-    NearestColumns(const ResizeAxis& x, int64_t left) : count(int(std::min<int64_t>(most, x.count - left))) {
-        for (int i = 0; i < count; ++i) {
-            pixels[i] = nearestPixel(x, left + i);
-        }
-        if constexpr (targetLevel >= levelU8) {
-            findWindows(int64_t(x.size) * pixelSize);
+static void copyOneByOne(const T* row, const int32_t* pixels, T* dst, int64_t count) {
+    auto pixel = [&](int64_t i) { return row + int64_t(pixels[i]) * layout.channels; };
+    int64_t i = 0;
+    if constexpr (sizeof(T) * layout.channels == 4) {
+        for (; i + 4 <= count; i += 4) { // and stored together, which is 1.5 times as fast
+            const u32x4 four = {load<uint32_t>(pixel(i)), load<uint32_t>(pixel(i + 1)),
+                                load<uint32_t>(pixel(i + 2)), load<uint32_t>(pixel(i + 3))};
+            storePixels<layout>(dst + i * layout.channels, Vector<T>(four), lanesOf<Vector<T>>);
         }
     }
-
-    int rowSize() const { return count * pixelSize; }
-
-    void copyRow(const T* src, T* dst) const {
-        withConstant<0, 1, 2, 3>(vectors, [&](auto ofWindow) { copyRow<ofWindow>(src, dst); });
+    for (; i < count; ++i) {
+        __builtin_memcpy(dst + i * layout.channels, pixel(i),
+                         (layout.channels - layout.keepsAlpha) * sizeof(T));
     }
+}
 
-private:
-    // Where in a source row the pixel lies that gives a byte of the result.
-    int64_t pixelFor(int byte) const { return int64_t(pixels[byte / pixelSize]) * pixelSize; }
-
-    void findWindows(int64_t srcRowSize) {
-        int64_t widest = 0;
-        for (int i = 0; i + 16 <= rowSize(); i += 16) {
-            widest = std::max(widest, pixelFor(i + 15) + pixelSize - pixelFor(i));
-        }
-        const int needed = int(std::min<int64_t>((widest + 15) / 16, 4));
-        if (needed > 3 || 16 * needed > srcRowSize) {
-            return;
-        }
-        vectors = needed;
-        for (int i = 0; i + 16 <= rowSize(); i += 16) {
-            const int64_t start = std::min(pixelFor(i), srcRowSize - 16 * vectors);
-            starts[i / 16] = start;
-            for (int b = 0; b < 16; ++b) {
-                const int place = int(pixelFor(i + b) - start) + (i + b) % pixelSize;
-                for (int k = 0; k < vectors; ++k) {
-                    shuffles[i / 16 * vectors + k][b] = int8_t(place / 16 == k ? place % 16 : -1); // -1: 0
-                }
-            }
-        }
-    }
-
-    template <int windowVectors>
-    void copyRow(const T* src, T* dst) const {
-        constexpr int lanes = 16 / sizeof(T);
-        int i = 0;
-        for (; windowVectors > 0 && i + 16 <= rowSize(); i += 16) {
-            const char* window = reinterpret_cast<const char*>(src) + starts[i / 16];
-            u8x16 bytes{};
-            for (int k = 0; k < windowVectors; ++k) {
-                bytes |= shuffleBytes(load<u8x16>(window + 16 * k), shuffles[i / 16 * windowVectors + k]);
-            }
-            if constexpr (layout.keepsAlpha) {
-                storePixels<layout>(dst + i / sizeof(T), Vector<T>(bytes), lanes);
-            } else {
-                store(dst + i / sizeof(T), bytes);
-            }
-        }
-        for (int pixel = i / pixelSize; pixel < count; ++pixel) {
-            __builtin_memcpy(dst + pixel * layout.channels, src + int64_t(pixels[pixel]) * layout.channels,
-                             pixelSize - layout.keepsAlpha * sizeof(T));
-        }
-    }
-
-    int count;
-    int32_t pixels[most];
-    int vectors = 0; // of a window
-    int64_t starts[most * pixelSize / 16];
-    i8x16 shuffles[most * pixelSize / 16 * 3];
+// In pictures larger than the caches the processor doesn't foresee the rows to come: asked for early, they
+// come up to twice as fast. Otherwise asking costs a tenth.
+struct NextRow {
+    bool askEarly;
+    int64_t srcDistance, dstDistance;
 };
+
+// A function of its own, so that nothing around the loop takes its registers.
+template <Layout layout, int vectors, bool askEarly>
+[[gnu::noinline]] static void copyByWindows(const uint8_t* row, const u8x16* places, const int32_t* starts,
+                                            uint8_t* dst, int64_t bytes, const NextRow& next) {
+    const int64_t srcDistance = next.srcDistance, dstDistance = next.dstDistance;
+    for (; bytes >= 16; bytes -= 16, dst += 16) {
+        const uint8_t* const window = row + *starts++;
+        if (askEarly) {
+            __builtin_prefetch(window + srcDistance);
+            __builtin_prefetch(dst + dstDistance);
+        }
+        storePixels<layout>(dst, gather<vectors>(window, *places++), 16);
+    }
+    if (bytes > 0) {
+        storePixels<layout>(dst, gather<vectors>(row + *starts, *places), int(bytes));
+    }
+}
 
 template <class T, Layout layout>
 void resizeNearest(const ResizeState& state) {
-    using Columns = NearestColumns<T, layout>;
-    for (int64_t left = 0; left < state.x.count; left += Columns::most) {
-        const Columns columns(state.x, left);
+    constexpr int pixelSize = sizeof(T) * layout.channels;
+    constexpr bool canShuffle = targetLevel >= levelU8 && sizeof(T) == 1 && layout.channels != 3;
+    constexpr int stripSize = 16384, strip = stripSize / pixelSize; // memory likes long rows best
+    const int64_t width = state.x.count, padded = (width + 15) / 16 * 16;
+    int32_t* const pixels = Arena(state.buffer).take<int32_t>(padded);
+    for (int64_t i = 0; i < padded; ++i) {
+        pixels[i] = nearestPixel(state.x, std::min(i, width - 1));
+    }
+    u8x16 places[canShuffle ? stripSize / 16 : 1];
+    int32_t starts[canShuffle ? stripSize / 16 : 1];
+    for (int64_t left = 0; left < width; left += strip) {
+        const int32_t* const columns = pixels + left;
+        const int count = int(std::min<int64_t>(strip, width - left));
+        [[maybe_unused]] int vectors = 0;
+        if constexpr (canShuffle) {
+            vectors = findWindows<pixelSize, pixelSize>(columns, count, int64_t(state.x.size) * pixelSize,
+                                                        places, starts);
+        }
+        auto copyRow = [&](const T* src, T* dst, const NextRow& next) {
+            if constexpr (canShuffle) {
+                auto copy = [&](auto ofWindow) {
+                    const auto copyBytes = next.askEarly ? copyByWindows<layout, ofWindow, true>
+                                                         : copyByWindows<layout, ofWindow, false>;
+                    copyBytes(src, places, starts, dst, count * pixelSize, next);
+                };
+                if (withConstant<1, 2, 3>(vectors, copy)) {
+                    return;
+                }
+            }
+            copyOneByOne<T, layout>(src, columns, dst, count);
+        };
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
-            int32_t latest = -1;
+            const bool isLarge = state.y.size * image.srcStep > 1 << 24;
+            int32_t row = nearestPixel(state.y, 0), latest = -1;
             for (int64_t y = 0; y < image.height; ++y) {
-                const int32_t row = nearestPixel(state.y, y);
-                T* dst = image.dstRow(y) + left * layout.channels;
+                T* const dst = image.dstRow(y) + left * layout.channels;
+                const int32_t next = nearestPixel(state.y, y + 1);
                 if (row == latest && !layout.keepsAlpha) {
-                    __builtin_memcpy(dst, rowAt(dst, image.dstStep, -1), columns.rowSize());
+                    __builtin_memcpy(dst, rowAt(dst, image.dstStep, -1), count * pixelSize);
                 } else {
-                    columns.copyRow(image.srcRow(row), dst);
+                    copyRow(image.srcRow(row), dst, {isLarge, (next - row) * image.srcStep, image.dstStep});
                 }
                 latest = row;
+                row = next;
             }
         });
     }

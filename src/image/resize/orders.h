@@ -5,15 +5,15 @@
 
 namespace zelto::LEVEL {
 
-enum Brackets { inTurn, pairs, triples, pairsThenRest };
+enum Brackets { noBrackets, pairs, triples, pairsThenRest };
 
 // An order written as its taps, added from left to right, brackets first: "(03)(12)". Terms are stored in
 // the sequence in which they are added, so that code has to know the brackets only.
-struct Order {
+struct TapOrder {
     int taps[6] = {};
-    Brackets brackets = inTurn;
+    Brackets brackets = noBrackets;
 
-    constexpr Order(const char* text) {
+    constexpr TapOrder(const char* text) {
         int count = 0;
         char last = 0;
         for (const char* p = text; *p; last = *p++) {
@@ -27,9 +27,9 @@ struct Order {
     }
 };
 
-template <Brackets brackets = inTurn, class V, int count>
+template <Brackets brackets = noBrackets, class V, int count>
 [[gnu::always_inline]] inline V addUp(const V (&terms)[count]) {
-    if constexpr (brackets == inTurn) {
+    if constexpr (brackets == noBrackets) {
         V sum = terms[0];
         for (int k = 1; k < count; ++k) {
             sum += terms[k];
@@ -47,44 +47,45 @@ template <Brackets brackets = inTurn, class V, int count>
 
 // `row` adds up the pixels of a source row, `rows` the sums of all of them.
 struct InteriorOrders {
-    Order rows, row;
-    Order others; // cubic: of the last (width mod 4) columns; Lanczos: of odd ones, but not of a last one
+    TapOrder rows, row;
+    TapOrder others; // cubic: of the last (width mod 4) columns; Lanczos: of odd ones, but not of a last one
 };
 struct BorderOrders {
-    Order firstRows, rows; // in the first destination rows, in all others
-    Order row, lastRow1;   // in the first and last ones; there in the source row of tap 1
-    Order left, right;     // in the columns there
+    TapOrder firstRows, rows; // in the first destination rows, in all others
+    TapOrder row, lastRow1;   // in the first and last ones; there in the source row of tap 1
+    TapOrder left, right;     // in the columns there
     // In these the source row of one tap has another order; in Lanczos with one channel only in the columns
     // on the left that lack no more than one pixel.
     int sideTap = -1;
-    Order sideRow = "0";
+    TapOrder sideRow = "0";
 };
 
 // Here the first channel has the orders of bytes, the others have those of C4.
 template <class T, Layout layout>
-constexpr bool firstChannelDiffers = layout.keepsAlpha&& std::is_same_v<T, int16_t>;
+constexpr bool firstChannelDiffers = (layout.keepsAlpha && std::is_same_v<T, int16_t>);
 
 // Here columns are taken by fours, and so are the pixels on the left.
 template <class T, Layout layout, int taps>
-constexpr bool inFours =
-    targetLevel == levelE9&& taps == 6 && layout.channels == 1 && std::is_same_v<T, float>;
-constexpr Order leftInFours[] = {"(02)(34)51", "(03)(45)12", "(04)(12)53"}; // with one, two or three lacking
-constexpr Order restOfFours = "(024)(135)"; // of the last (width mod 4) columns
+constexpr bool inFours = (targetLevel == levelE9 && taps == 6 && layout.channels == 1 &&
+                          std::is_same_v<T, float>);
+constexpr TapOrder leftInFours[] = {"(02)(34)51", "(03)(45)12",
+                                    "(04)(12)53"}; // with one, two or three lacking
+constexpr TapOrder restOfFours = "(024)(135)";     // of the last (width mod 4) columns
 
 template <class T, Layout layout, int taps>
 constexpr InteriorOrders interiorOrders() {
     constexpr bool oneChannel = layout.channels == 1, mx = targetLevel == levelMx;
     if (taps == 4) {
-        constexpr Order mxRows = std::is_same_v<T, int16_t> ? "1230" : "0123";
+        constexpr TapOrder mxRows = std::is_same_v<T, int16_t> ? "1230" : "0123";
         return mx && oneChannel ? InteriorOrders{mxRows, "3210", "3210"}
                : mx             ? InteriorOrders{mxRows, "0123", "0123"}
                : oneChannel     ? InteriorOrders{"(01)(23)", "(01)(23)", "(02)(13)"}
                                 : InteriorOrders{"(01)(23)", "(03)(12)", "(03)(12)"};
     }
     constexpr bool e9Floats = targetLevel == levelE9 && std::is_same_v<T, float>;
-    constexpr Order rows = mx && std::is_same_v<T, int16_t> ? "123450"
-                           : e9Floats && !layout.keepsAlpha ? "(01)(23)(45)"
-                                                            : "012345";
+    constexpr TapOrder rows = mx && std::is_same_v<T, int16_t> ? "123450"
+                              : e9Floats && !layout.keepsAlpha ? "(01)(23)(45)"
+                                                               : "012345";
     return mx && oneChannel         ? InteriorOrders{rows, "543210", "543210"}
            : mx                     ? InteriorOrders{rows, "012345", "012345"}
            : e9Floats && oneChannel ? InteriorOrders{rows, "(01)(23)(45)", "(23)(45)(01)"}
@@ -95,7 +96,7 @@ constexpr InteriorOrders interiorOrders() {
 template <Layout layout, int taps>
 constexpr BorderOrders borderOrders() {
     constexpr bool oneChannel = layout.channels == 1, alpha = layout.keepsAlpha, e9 = targetLevel == levelE9;
-    constexpr Order pairs = "(01)(23)", andRest = "(01)(23)45";
+    constexpr TapOrder pairs = "(01)(23)", andRest = "(01)(23)45";
     if (taps == 4) {
         return e9 && alpha ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123"}
                : e9        ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123", 1, "0321"}

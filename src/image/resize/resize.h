@@ -8,7 +8,7 @@
 //     nearest.cpp        1 tap, copied
 //     linear.cpp         2 taps
 //     cubic_lanczos.cpp  4 or 6 taps, in floats: taps.h weighs them, row_filter.h filters a row,
-//                        tap_zones.h joins rows, orders.h says in which order products are added
+//                        tap_zones.h blends rows, orders.h says in which order products are added
 //     area.cpp           all pixels that the destination's pixel covers
 //
 // All are templates over the element type and the layout. main.cpp calls those that no export needs.
@@ -76,13 +76,13 @@ template <Layout layout, class T>
     }
 }
 
-// Calls fill(image) for each plane. srcRow(y) is a row of the whole source, dstRow(y) one of those that are
+// Calls resize(image) for each plane. srcRow(y) is a row of the whole source, dstRow(y) one of those that are
 // written, and `width` counts the elements written in each.
-template <class T, Layout layout, class Fill>
-[[gnu::always_inline]] inline void forEachPlane(const ResizeState& state, Fill fill) {
+template <class T, Layout layout, class Resize>
+[[gnu::always_inline]] inline void forEachPlane(const ResizeState& state, Resize resize) {
     for (int i = 0; i < state.planes; ++i) {
-        fill(Region<T>{static_cast<const T*>(state.src[i]), state.srcStep, static_cast<T*>(state.dst[i]),
-                       state.dstStep, int64_t(state.x.count) * layout.channels, state.y.count});
+        resize(Region<T>{static_cast<const T*>(state.src[i]), state.srcStep, static_cast<T*>(state.dst[i]),
+                         state.dstStep, int64_t(state.x.count) * layout.channels, state.y.count});
     }
 }
 

@@ -2,73 +2,93 @@
 // channel of the destination.
 #pragma once
 
+#include "image/resize/gather.h"
 #include "image/resize/orders.h"
 #include "image/resize/taps.h"
 
 namespace zelto::LEVEL {
 
-// Tables for a strip of columns. `sums` has `lanes` elements, a few of which may come after the last column.
 template <class T, Layout layout, int taps>
 class RowFilter {
+    static constexpr int perPixel = pixelLanes<layout>;
+
 public:
-    static constexpr int lanes = 512, strip = lanes / pixelLanes<layout>;
+    // With these, tables and filtered rows take 30 KB of the stack. Half as many are up to 1.5 times as slow.
+    static constexpr int lanes = 30000 / (4 * (taps + taps / perPixel + (taps + 1) + 1)) / 32 * 32;
+    static constexpr int strip = lanes / perPixel;
+
+    // Of a strip of columns. Two filters can share them, each for half as many.
+    struct Tables {
+        int32_t starts[strip / 4 + 1]; // of the windows
+        // In the sequence in which the products are added; the places are in the row or in a window.
+        alignas(32) int32_t places[taps][strip];
+        alignas(32) float weights[taps][lanes];
+    };
+    RowFilter(Tables& tables, int firstColumn)
+        : starts(tables.starts + firstColumn / 4), places(tables.places[0] + firstColumn),
+          weights(tables.weights[0] + firstColumn * perPixel) {}
 
     // orderOf(i) is the order of column i; they all have the same brackets.
     template <class OrderOf>
     void prepare(const Taps<taps>* columns, int count, int32_t srcWidth, OrderOf orderOf) {
-        constexpr int perPixel = pixelLanes<layout>, perStep = 16 / perPixel;
-        width = (count + perStep - 1) / perStep * perStep;
-        for (int i = 0; i < width; ++i) {
+        constexpr int perStep = 16 / perPixel;
+        const int padded = (count + perStep - 1) / perStep * perStep;
+        width = padded;
+        for (int i = 0; i < padded; ++i) {
             const int column = std::min(i, count - 1);
-            const Order& order = orderOf(column);
+            const TapOrder& order = orderOf(column);
             for (int k = 0; k < taps; ++k) {
                 const int tap = order.taps[k];
-                places[k][i] = std::clamp(columns[column].first + tap, 0, srcWidth - 1) * layout.channels;
+                placesOf(k)[i] = std::clamp(columns[column].first + tap, 0, srcWidth - 1) * layout.channels;
+                const float weight = columns[column].weights[tap];
                 for (int c = 0; c < perPixel; ++c) {
-                    weights[k][i * perPixel + c] = columns[column].weights[tap];
+                    weightsOf(k)[i * perPixel + c] = weight;
                 }
             }
         }
         const Brackets brackets = orderOf(0).brackets;
         if constexpr (!canShuffle) {
-            filter = filterFor<singly>(brackets);
+            filter = filterFor<0>(brackets);
         } else {
-            filter = placeInParts(4, 16, srcWidth)     ? filterFor<fours>(brackets)
-                     : placeInParts(1, part, srcWidth) ? filterFor<parts>(brackets)
-                                                       : filterFor<singly>(brackets);
+            filter = findWindows(1, srcWidth)   ? filterFor<1>(brackets)
+                     : findWindows(2, srcWidth) ? filterFor<2>(brackets)
+                                                : filterFor<0>(brackets);
         }
     }
 
-    void operator()(const T* row, float* sums) const { filter(this, row, sums); }
+    // `sums` has `lanes` elements, a few of which may be written behind the last column.
+    void operator()(const T* row, float* sums) const { filter(*this, row, sums); }
 
 private:
-    // How pixels of one channel get into a vector: one by one, or by a shuffle for each tap. Four columns
-    // often find theirs within 16 bytes, else each column finds its own within a part of them.
-    enum Source { singly, fours, parts };
+    // Pixels of one channel get into a vector one by one or, 1.5 times as fast, by shuffles.
     static constexpr bool canShuffle = targetLevel >= levelU8 && layout.channels == 1 && sizeof(T) == 1;
-    static constexpr int part = taps == 4 ? 4 : 8;
 
-    // Turns `places` into those in a vector that is put together from `bytes` bytes for each `columns`
-    // columns. False if these don't hold all their pixels.
-    bool placeInParts(int columns, int bytes, int32_t srcWidth) {
+    [[gnu::always_inline]] int32_t* placesOf(int k) const { return places + k * strip; }
+    [[gnu::always_inline]] float* weightsOf(int k) const {
+        return static_cast<float*>(__builtin_assume_aligned(weights + k * lanes, 32));
+    }
+
+    // Turns places in the row into those in windows of so many vectors, one for every four columns. False if
+    // these don't hold all pixels.
+    bool findWindows(int vectors, int32_t srcWidth) {
+        const int bytes = 16 * vectors;
         if (srcWidth < bytes) {
             return false;
         }
-        for (int i = 0; i < width; i += columns) {
-            int32_t first = srcWidth, last = 0;
+        for (int i = 0; i < width; i += 4) {
+            int32_t start = srcWidth - bytes, last = 0;
             for (int k = 0; k < taps; ++k) {
-                first = std::min(first, places[k][i]);
-                last = std::max(last, places[k][i + columns - 1]);
+                start = std::min(start, placesOf(k)[i]);
+                last = std::max(last, placesOf(k)[i + 3]);
             }
-            starts[i / columns] = std::min(first, srcWidth - bytes);
-            if (last - starts[i / columns] >= bytes) {
+            if (last - start >= bytes) {
                 return false;
             }
+            starts[i / 4] = start;
         }
-        for (auto& ofTap : places) {
+        for (int k = 0; k < taps; ++k) {
             for (int i = 0; i < width; ++i) {
-                const int at = i / columns;
-                ofTap[i] = (ofTap[i] - starts[at] + at * bytes % 16) | -256; // the lane's other bytes are 0
+                placesOf(k)[i] = (placesOf(k)[i] - starts[i / 4]) | -256; // the lane's other bytes are 0
             }
         }
         return true;
@@ -76,49 +96,29 @@ private:
 
     using Lanes = Vector<std::conditional_t<std::is_floating_point_v<T>, float, int32_t>, 4>;
 
-    // What gives the pixels of tap k for four lanes from i on.
-    template <Source source>
-    [[gnu::always_inline]] auto pixelsAt(const T* row, int i) const {
-        if constexpr (source == fours || (source == parts && taps == 4)) {
-            u8x16 v;
-            if constexpr (source == fours) {
-                v = load<u8x16>(row + starts[i / 4]);
-            } else {
-                const int32_t* start = starts + i;
-                v = u8x16(u32x4{load<uint32_t>(row + start[0]), load<uint32_t>(row + start[1]),
-                                load<uint32_t>(row + start[2]), load<uint32_t>(row + start[3])});
-            }
-            return [=, this](int k) { return i32x4(shuffleBytes(v, load<i8x16>(places[k] + i))); };
-        } else if constexpr (source == parts) {
-            const int32_t* start = starts + i;
-            const u64x2 low = {load<uint64_t>(row + start[0]), load<uint64_t>(row + start[1])};
-            const u64x2 high = {load<uint64_t>(row + start[2]), load<uint64_t>(row + start[3])};
-            return [=, this](int k) {
-                const i8x16 order = load<i8x16>(places[k] + i);
-                return i32x4(__builtin_shufflevector(u64x2(shuffleBytes(u8x16(low), order)),
-                                                     u64x2(shuffleBytes(u8x16(high), order)), 0, 3));
-            };
+    // The pixels of tap k for four lanes from i on, by windows of `vectors` vectors or, with 0, one by one.
+    template <int vectors>
+    [[gnu::always_inline]] Lanes pixelsAt(const T* row, int i, int k) const {
+        const int32_t* const place = placesOf(k) + i / perPixel;
+        if constexpr (vectors > 0) {
+            return Lanes(gather<vectors>(row + starts[i / 4], load<u8x16>(place)));
         } else if constexpr (layout.channels == 1) {
-            return [=, this](int k) {
-                const int32_t* place = places[k] + i;
-                return Lanes{load<T>(row + place[0]), load<T>(row + place[1]), load<T>(row + place[2]),
-                             load<T>(row + place[3])};
-            };
+            return Lanes{load<T>(row + place[0]), load<T>(row + place[1]), load<T>(row + place[2]),
+                         load<T>(row + place[3])};
         } else {
-            return [=, this](int k) { return loadPixel<Lanes, layout>(row + places[k][i / 4]); };
+            return loadPixel<Lanes, layout>(row + *place);
         }
     }
 
-    template <Source source, Brackets brackets>
-    static void filterRow(const RowFilter* tables, const T* row, float* sums) {
-        const RowFilter& self =
-            *static_cast<const RowFilter*>(__builtin_assume_aligned(tables, alignof(RowFilter)));
-        for (int i = 0, end = self.width * pixelLanes<layout>; i < end; i += floatLanes) {
-            const auto low = self.template pixelsAt<source>(row, i);
-            const auto high = self.template pixelsAt<source>(row, i + floatLanes - 4);
+    template <int vectors, Brackets brackets>
+    static void filterRow(const RowFilter& tables, const T* row, float* sums) {
+        const RowFilter self = tables; // whose pointers stay in registers
+        for (int i = 0, end = self.width * perPixel; i < end; i += floatLanes) {
             FloatVector terms[taps];
             for (int k = 0; k < taps; ++k) {
-                terms[k] = toFloats(low(k), high(k)) * load<FloatVector>(self.weights[k] + i);
+                terms[k] = toFloats(self.template pixelsAt<vectors>(row, i, k),
+                                    self.template pixelsAt<vectors>(row, i + floatLanes - 4, k)) *
+                           load<FloatVector>(self.weightsOf(k) + i);
             }
             store(sums + i, addUp<brackets>(terms));
         }
@@ -137,30 +137,28 @@ private:
         }
     }
 
-    using Filter = void (*)(const RowFilter*, const T*, float*);
+    using Filter = void (*)(const RowFilter&, const T*, float*);
 
-    template <Source source>
+    template <int vectors>
     static Filter filterFor(Brackets brackets) {
         if constexpr (targetLevel > levelMx) {
             if (brackets == pairs) {
-                return filterRow<source, pairs>;
+                return filterRow<vectors, pairs>;
             }
             if constexpr (taps == 6) {
-                if (brackets != inTurn) {
-                    return brackets == triples ? filterRow<source, triples>
-                                               : filterRow<source, pairsThenRest>;
+                if (brackets != noBrackets) {
+                    return brackets == triples ? filterRow<vectors, triples>
+                                               : filterRow<vectors, pairsThenRest>;
                 }
             }
         }
-        return filterRow<source, inTurn>;
+        return filterRow<vectors, noBrackets>;
     }
 
+    int32_t *starts, *places;
+    float* weights;
+    int width; // in columns
     Filter filter;
-    int width;             // of the tables, in columns
-    int32_t starts[strip]; // in the row, of the parts of vectors
-    // In the sequence in which the products are added; the places are in the row or in a vector.
-    alignas(32) int32_t places[taps][strip];
-    alignas(32) float weights[taps][lanes];
 };
 
 } // namespace zelto::LEVEL

@@ -1,5 +1,5 @@
 // Cubic and Lanczos filters work in zones, in each of which pixels are added up alike: source rows are
-// filtered along x first, then joined.
+// filtered along x first, then blended.
 #pragma once
 
 #include "image/resize/ring.h"
@@ -7,7 +7,7 @@
 
 namespace zelto::LEVEL {
 
-// ---- Joining rows ----------------------------------------------------------------------------------------
+// ---- Blending rows ---------------------------------------------------------------------------------------
 
 // `exact` rounds as double(sum) + 0.5000001 would.
 template <bool exact, class V>
@@ -42,36 +42,36 @@ struct WeightedRow {
 
 // Makes a row of pixels from filtered ones, which stand in the sequence in which they are added.
 template <class T, Layout layout, int taps, Brackets brackets, bool exact>
-void joinRows(const WeightedRow* rows, T* dst, int lanes) {
+void blendRows(const WeightedRow* rows, T* dst, int lanes) {
     using Pixels = Vector<T>;
-    using Sums = std::conditional_t<std::is_floating_point_v<T>, f32x4, FloatVector>;
+    using Floats = std::conditional_t<std::is_floating_point_v<T>, f32x4, FloatVector>;
     const float* sums[taps];
-    Sums weights[taps];
+    Floats weights[taps];
     for (int k = 0; k < taps; ++k) {
         sums[k] = rows[k].sums;
-        weights[k] = broadcast<Sums>(rows[k].weight);
+        weights[k] = broadcast<Floats>(rows[k].weight);
     }
-    auto join = [&](int i) {
-        Sums terms[taps];
+    auto blend = [&](int i) {
+        Floats terms[taps];
         for (int k = 0; k < taps; ++k) {
-            terms[k] = load<Sums>(sums[k] + i) * weights[k];
+            terms[k] = load<Floats>(sums[k] + i) * weights[k];
         }
         return roundSum<T, taps, exact>(addUp<brackets>(terms));
     };
-    auto joinEight = [&]<class Eight>(Eight, int i) {
+    auto blendEight = [&]<class Eight>(Eight, int i) {
         if constexpr (floatLanes == 8) {
-            return pack<Eight>(join(i));
+            return pack<Eight>(blend(i));
         } else {
-            return pack<Eight>(join(i), join(i + 4));
+            return pack<Eight>(blend(i), blend(i + 4));
         }
     };
     auto pixels = [&](int i) {
         if constexpr (sizeof(T) == 4) {
-            return join(i);
+            return blend(i);
         } else if constexpr (sizeof(T) == 2) {
-            return joinEight(Pixels(), i);
+            return blendEight(Pixels(), i);
         } else {
-            return pack<Pixels>(joinEight(i16x8(), i), joinEight(i16x8(), i + 8));
+            return pack<Pixels>(blendEight(i16x8(), i), blendEight(i16x8(), i + 8));
         }
     };
     constexpr int most = lanesOf<Pixels>;
@@ -85,43 +85,45 @@ void joinRows(const WeightedRow* rows, T* dst, int lanes) {
 
 // The orders of a zone's columns, numbered from the rectangle's first.
 struct ColumnOrders {
-    Order even, odd = even, last = even;
+    TapOrder even, odd = even, last = even;
     int64_t lastFrom = INT64_MAX;
 
-    const Order& of(int64_t column) const { return column >= lastFrom ? last : column % 2 ? odd : even; }
+    const TapOrder& of(int64_t column) const { return column >= lastFrom ? last : column % 2 ? odd : even; }
 };
 
 // A part of the rectangle whose pixels are added up alike.
 struct Zone {
     int64_t top, bottom, left, right;
     bool border;
-    Order rows;
+    TapOrder rows;
     ColumnOrders row;
     int otherTap = -1; // its source row has orders of its own
     ColumnOrders otherRow = row;
 };
 
 template <class T, Layout layout, int taps>
-void fillZone(const ResizeState& state, const Taps<taps>* rows, const Taps<taps>* columns, const Zone& zone,
-              bool onlyFirstChannel = false) {
+void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<taps>* columns, const Zone& zone,
+                bool onlyFirstChannel = false) {
     if (zone.top >= zone.bottom) {
         return;
     }
     using Filter = RowFilter<T, layout, taps>;
     using Ring = RowRing<float, taps + 1>;
-    Filter filter, otherFilter;
+    typename Filter::Tables tables;
+    const int strip = zone.otherTap < 0 ? Filter::strip : Filter::strip / 2;
+    Filter filter(tables, 0), otherFilter(tables, strip);
     constexpr auto ringSize = Ring::size(Filter::lanes);
     float filtered[ringSize.elements];
     Ring ring(filtered, ringSize);
     constexpr Brackets usual = interiorOrders<T, layout, taps>().rows.brackets;
-    const auto join = targetLevel > levelMx && !zone.border ? joinRows<T, layout, taps, usual, false>
-                      : zone.rows.brackets == usual         ? joinRows<T, layout, taps, usual, true>
-                                                            : joinRows<T, layout, taps, inTurn, true>;
+    const auto blend = targetLevel > levelMx && !zone.border ? blendRows<T, layout, taps, usual, false>
+                       : zone.rows.brackets == usual         ? blendRows<T, layout, taps, usual, true>
+                                                             : blendRows<T, layout, taps, noBrackets, true>;
 
-    for (int64_t left = zone.left; left < zone.right; left += Filter::strip) {
-        const int count = int(std::min<int64_t>(Filter::strip, zone.right - left));
+    for (int64_t left = zone.left; left < zone.right; left += strip) {
+        const int count = int(std::min<int64_t>(strip, zone.right - left));
         auto prepare = [&](Filter& f, const ColumnOrders& orders) {
-            auto orderOf = [&](int i) -> const Order& { return orders.of(left + i); };
+            auto orderOf = [&](int i) -> const TapOrder& { return orders.of(left + i); };
             f.prepare(columns + left, count, state.x.size, orderOf);
         };
         prepare(filter, zone.row);
@@ -144,30 +146,30 @@ void fillZone(const ResizeState& state, const Taps<taps>* rows, const Taps<taps>
                 T* const dst = image.dstRow(y) + left * layout.channels;
                 if (firstChannelDiffers<T, layout> && onlyFirstChannel) {
                     T pixels[Filter::lanes] = {};
-                    join(terms, pixels, count * 4);
+                    blend(terms, pixels, count * 4);
                     for (int i = 0; i < count * 4; i += 4) {
                         store(dst + i, pixels[i]);
                     }
                 } else {
-                    join(terms, dst, count * pixelLanes<layout>);
+                    blend(terms, dst, count * pixelLanes<layout>);
                 }
             }
         });
     }
 }
 
-// Calls fill(from, to, orders) for the columns of the interior.
-template <class T, Layout layout, int taps, class Fill>
-void fillInterior(const InteriorOrders& interior, int64_t left, int64_t right, Fill fill) {
-    const Order &row = interior.row, &others = interior.others;
+// Calls resize(from, to, orders) for the columns of the interior.
+template <class T, Layout layout, int taps, class Resize>
+void divideInterior(const InteriorOrders& interior, int64_t left, int64_t right, Resize resize) {
+    const TapOrder &row = interior.row, &others = interior.others;
     const int64_t inner = right - left;
     if constexpr (inFours<T, layout, taps>) {
-        fill(left, right - inner % 4, left % 2 ? ColumnOrders{others, row} : ColumnOrders{row, others});
-        fill(right - inner % 4, right, ColumnOrders{restOfFours});
+        resize(left, right - inner % 4, left % 2 ? ColumnOrders{others, row} : ColumnOrders{row, others});
+        resize(right - inner % 4, right, ColumnOrders{restOfFours});
     } else if constexpr (taps == 4) {
-        fill(left, right, ColumnOrders{row, row, others, right - inner % 4});
+        resize(left, right, ColumnOrders{row, row, others, right - inner % 4});
     } else {
-        fill(left, right, ColumnOrders{row, others, row, right - inner % 2});
+        resize(left, right, ColumnOrders{row, others, row, right - inner % 2});
     }
 }
 

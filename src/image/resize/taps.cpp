@@ -55,19 +55,19 @@ void findTaps(const ResizeAxis& axis, int32_t, Taps<6>* taps) {
         }
         // They are made to add up to 1. The order in which they are added matters here, too.
         if constexpr (targetLevel == levelMx) {
-            const float sum = addUp<inTurn>(w), estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(sum)));
+            const float sum = addUp<noBrackets>(w), estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(sum)));
             const float reciprocal = (estimate + estimate) - sum * estimate * estimate;
             for (int k = 0; k < 6; ++k) {
                 w[k] = k < 4 ? w[k] * reciprocal : w[k] / sum;
             }
         } else {
-            static constexpr Order even = "123054", odd = "013452", last = "013245";
-            const Order& order = i % 2 ? odd : i == axis.count - 1 ? last : even;
+            static constexpr TapOrder even = "123054", odd = "013452", last = "013245";
+            const TapOrder& order = i % 2 ? odd : i == axis.count - 1 ? last : even;
             float terms[6];
             for (int k = 0; k < 6; ++k) {
                 terms[k] = w[order.taps[k]];
             }
-            const float sum = addUp<inTurn>(terms);
+            const float sum = addUp<noBrackets>(terms);
             for (float& weight : w) {
                 weight /= sum;
             }
