@@ -27,8 +27,8 @@ namespace zelto::LEVEL {
     v[1] = (t + w) + low, v[7] = (t + w) - low, v[3] = (w - t) - high, v[5] = (w - t) + high;
 }
 
-// The same transposed. Since the sums and differences are their own transpose, they lead on from here to the
-// values, if each cosine came with its factor.
+// The same transposed. The sums and differences, which are their own transpose, then lead back to the values,
+// if each cosine came with its factor.
 [[gnu::always_inline]] static inline void transposedCosines(FloatVector* v) {
     const FloatVector sum = v[0] + v[4], middle = v[0] - v[4];
     const FloatVector half = (v[2] - v[6]) * 0.70710677f, outer = (v[2] + v[6]) + half;
