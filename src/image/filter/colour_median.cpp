@@ -13,6 +13,8 @@ namespace zelto::LEVEL {
 template <int side, Layout layout, class T>
 class ColourMedians {
 public:
+    // Of a strip, for which all that is kept fits 32 KB of stack: `pixels` in a row are read for `width`
+    // results.
     static constexpr int reach = side - 1, pixels = (side == 3 ? 128 : 72) / sizeof(T),
                          width = pixels - reach;
 
@@ -31,9 +33,12 @@ private:
     using V = Vector<Lane>;
     static constexpr int lanes = lanesOf<V>, room = pixels + 2 * reach + lanes;
 
-    Lane channels[side][3][room]; // of the last source rows, whose first pixel stands behind `reach` others
-    Lane distances[2 * reach + 1][room]; // from a row's pixels to those of another one, from left to right
-    Lane sums[side][side * side][room];  // of the windows that begin in a row: of each pixel, for each place
+    // Of the last source rows, whose first pixel stands at `reach`.
+    Lane channels[side][3][room];
+    // From each pixel of a row to those of another row around it, from left to right.
+    Lane distances[2 * reach + 1][room];
+    // For the windows that begin in each of the last rows: of each pixel, by its place in the window.
+    Lane sums[side][side * side][room];
 
     void enter(const T* src, int64_t y, int count) {
         for (int x = 0; x < count; ++x) {
@@ -41,14 +46,14 @@ private:
                 channels[y % side][c][reach + x] = elements(src)[x * layout.channels + c];
             }
         }
-        unrolled<side>([&](auto up) { compare<up>(y); });
+        unrolled<side>([&](auto up) { compare<up>(y, count); });
     }
 
     // Adds the distances between the pixels of row y and those of the row `up` above it.
     template <int up>
-    void compare(int64_t y) {
+    void compare(int64_t y, int count) {
         const auto &lower = channels[y % side], &upper = channels[(y - up + side) % side];
-        for (int x = reach; x < reach + pixels; x += lanes) {
+        for (int x = reach; x < reach + count; x += lanes) {
             const V a = load<V>(lower[0] + x), b = load<V>(lower[1] + x), c = load<V>(lower[2] + x);
 #pragma GCC unroll 9
             for (int across = up ? -reach : 0; across <= reach; ++across) {
@@ -64,7 +69,7 @@ private:
             windows[i] = sums[(y - up - i + 2 * side) % side];
         }
         const auto& below = sums[(y - up + 1 + side) % side];
-        for (int x = 0; x < pixels; x += lanes) {
+        for (int x = 0; x < count; x += lanes) {
             auto toLower = [&](int across) {
                 return load<V>(distances[reach - across] + reach + x + across);
             };
@@ -105,13 +110,14 @@ private:
         }
     }
 
+    // The destination's alpha may be another thread's to write.
     [[gnu::always_inline]] static void copyColour(T* to, const T* from) {
-        if constexpr (layout.channels == 4) {
+        if constexpr (layout.channels == 4) { // with two loads all takes up to 1.3 times as long
             using Pixel = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
-            using Two = std::conditional_t<sizeof(T) == 1, uint16_t, uint32_t>;
+            using TwoChannels = std::conditional_t<sizeof(T) == 1, uint16_t, uint32_t>;
             const Pixel pixel = load<Pixel>(from);
-            store(to, Two(pixel));
-            store(to + 2, std::make_unsigned_t<T>(pixel >> 16 * sizeof(T)));
+            store(to, TwoChannels(pixel));
+            store(to + 2, T(pixel >> 16 * sizeof(T)));
         } else {
             __builtin_memcpy(to, from, 3 * sizeof(T));
         }

@@ -136,8 +136,9 @@ template <int side>
 constexpr Candidates<side> candidates;
 
 // The minimums and maximums that lead from the candidates to the median, without those that the order of the
-// candidates makes needless. A network of minimums and maximums is right for all numbers if it is for zeros
-// and ones; and of these it is enough to try the orders in which the median just is or just isn't a zero.
+// candidates makes needless: with those, medians of 7 x 7 pixels take 1.42 times as long. A network of
+// minimums and maximums is right for all numbers if it is for zeros and ones; and of these it is enough to
+// try the orders in which the median just is or just isn't a zero.
 template <int side>
 struct MedianSteps {
     static constexpr Candidates<side> from = {};
