@@ -15,7 +15,7 @@ class ColourMedians {
 public:
     // Of a strip, for which all that is kept fits 32 KB of stack: `pixels` in a row are read for `width`
     // results.
-    static constexpr int reach = side - 1, pixels = (side == 3 ? 128 : 72) / sizeof(T),
+    static constexpr int reach = side - 1, pixels = (side == 3 ? 136 : 72) / sizeof(T),
                          width = pixels - reach;
 
     void find(const Region<T>& strip) {
