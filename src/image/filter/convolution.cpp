@@ -147,7 +147,8 @@ struct TapRange {
     }
     int64_t magnitudes() const { return positive - negative; }
 
-    // Whether a multiplication takes two taps, and sums have 32 bits.
+    // Whether a multiplication takes two taps, and sums have 32 bits. The limits stay as they are: 16s rounds
+    // quotients in another way beyond them.
     template <class T>
     bool suits() const {
         return least >= -32767 && most <= 32766 && magnitudes() <= mostMagnitudes<T>;
@@ -156,7 +157,8 @@ struct TapRange {
     bool suitsBytes() const { return negative >= -128 && positive <= 127; }
 };
 
-// How many lower bits of the taps to sum apart for both parts to suit T; 0 if none will do.
+// The least number of lower bits that have to be summed apart for both parts to suit T. Joined, sums of bytes
+// must fit 32 bits. 0 if it can't be done.
 template <class T>
 static int lowerBitsOf(const Taps& taps) {
     if (sizeof(T) == 1 && TapRange(taps).magnitudes() > mostMagnitudes<T>) {
@@ -301,8 +303,10 @@ static StatusCode convolveInt(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
         });
     }
     if (!done) {
-        withRounding(roundNearestEven,
-                     [&] { sumPixels<int64_t, layout>(region, c.kernel, taps, Division<T>(divisor, true)); });
+        withRounding(roundNearestEven, [&] {
+            auto tap = [last = taps.last](int64_t i) { return last[-i]; }; // 1.4 to 2 times as slow with Taps
+            sumPixels<int64_t, layout>(region, c.kernel, tap, Division<T>(divisor, true));
+        });
     }
     return vekStsNoErr;
 }
