@@ -17,6 +17,7 @@ T middle(std::vector<T>& elements) {
 auto medianOf(RegionSize mask, RegionPoint anchor) {
     return [=](auto src, int x, int y, int c) {
         std::vector<decltype(src(0))> window;
+        window.reserve(mask.width * mask.height);
         for (int i = 0; i < mask.height; ++i) {
             for (int k = 0; k < mask.width; ++k) {
                 window.push_back(src(x - anchor.x + k, y - anchor.y + i, c));

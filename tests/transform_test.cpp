@@ -14,7 +14,7 @@ namespace {
 using Points = std::vector<std::complex<double>>;
 
 // The transform of `count` points that lie `distance` apart.
-Points transformed(const std::complex<double>* points, int count, int distance) {
+void transform(const std::complex<double>* points, int count, int distance, std::complex<double>* all) {
     constexpr int most = 4096;
     static const Points turns = [] {
         Points all;
@@ -24,17 +24,22 @@ Points transformed(const std::complex<double>* points, int count, int distance) 
         return all;
     }();
     if (count == 1) {
-        return {*points};
+        *all = *points;
+        return;
     }
     const int half = count / 2;
-    const Points even = transformed(points, half, 2 * distance),
-                 odd = transformed(points + distance, half, 2 * distance);
-    Points all(count);
+    transform(points, half, 2 * distance, all);
+    transform(points + distance, half, 2 * distance, all + half);
     for (int k = 0; k < half; ++k) {
-        const auto turned = turns[most / count * k] * odd[k];
-        all[k] = even[k] + turned;
-        all[half + k] = even[k] - turned;
+        const auto even = all[k], turned = turns[most / count * k] * all[half + k];
+        all[k] = even + turned;
+        all[half + k] = even - turned;
     }
+}
+
+Points transformed(const std::complex<double>* points, int count, int distance) {
+    Points all(count);
+    transform(points, count, distance, all.data());
     return all;
 }
 
