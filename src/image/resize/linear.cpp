@@ -151,7 +151,8 @@ private:
                 __builtin_prefetch(row + columns.offsets[i / channels] + ahead);
             }
 #pragma GCC unroll 2
-            for (int group = i / 8; group < i / 8 + 2; ++group) {
+            for (int half = 0; half < 2; ++half) {
+                const int group = i / 8 + half;
                 const u8x16 v = columns.template pairs<windowVectors>(row, group);
 #ifdef __SSSE3__
                 const i16x8 first = mulAddPairs(v, i8x16(broadcast<i16x8>(unit)));
