@@ -1,8 +1,8 @@
 // The table of calls: one line for each export, written as a user would call it.
 //     CALL(veksCopy_8u, w.src8u, w.dst8u, w.len);
-// The benchmark times these calls, and the test of the Windows library compares what they do in both
-// libraries. A call may need others before, such as calls/stats.cpp has, and a work buffer; and what it makes
-// may have a size of its own: see calls/resize.cpp and calls/transform.cpp.
+// The benchmark times these calls, and the test of the Windows library compares what they do there and here.
+// A call may need others before, such as calls/stats.cpp has, and a work buffer; and what it makes may have a
+// size of its own: see calls/resize.cpp and calls/transform.cpp.
 #pragma once
 
 #include "zelto.h"
@@ -75,15 +75,11 @@ private:
 };
 
 struct Call {
-    const char* name;                                // the export's
-    int (*function)(Workspace&, void* windowsEntry); // null: the native library's
+    const char* name;       // the export's
+    int (*run)(Workspace&); // gives the status
     std::string variant = {};
     std::vector<Call> setUp = {}, tearDown = {};
     RegionSize (*made)(const Workspace&) = [](const Workspace& w) { return w.size; };
-
-    // The status of the native library's function, or of a Windows library's at this address.
-    int run(Workspace& w) const { return function(w, nullptr); }
-    int run(Workspace& w, void* windowsEntry) const { return function(w, windowsEntry); }
 
     // Tells further lines for one export apart: `CALL(...).as("5x5");`
     Call& as(std::string text) {
@@ -95,8 +91,7 @@ struct Call {
         made = region;
         return *this;
     }
-    // Calls to make once before and after, on the same library:
-    // `CALL(...).before(STEP(...)).after(STEP(...));`
+    // Calls to make once before and after: `CALL(...).before(STEP(...)).after(STEP(...));`
     Call& before(Call call) {
         setUp.push_back(std::move(call));
         return *this;
@@ -113,18 +108,6 @@ inline std::deque<Call>& calls() {
     return all;
 }
 
-// A function of the native library, or the one of a Windows library that stands for it.
-template <class Result, class... Arguments>
-struct Entry {
-    Result (*native)(Arguments...);
-    void* windows;
-
-    Result operator()(Arguments... arguments) const {
-        using Windows = Result(__attribute__((ms_abi))*)(Arguments...);
-        return windows ? Windows(windows)(arguments...) : native(arguments...);
-    }
-};
-
 // The status of a call, whatever it returns. Memory that it allocated goes back at once.
 inline int statusOf(StatusCode status) {
     return status;
@@ -140,8 +123,8 @@ inline int statusOf(void* block) {
 } // namespace zelto
 
 #define STEP(name, ...)                                                                                      \
-    zelto::Call(#name, []([[maybe_unused]] zelto::Workspace& w, void* entry) -> int {                        \
-        return zelto::statusOf(zelto::Entry{::name, entry}(__VA_ARGS__));                                    \
+    zelto::Call(#name, []([[maybe_unused]] zelto::Workspace& w) -> int {                                     \
+        return zelto::statusOf(::name(__VA_ARGS__));                                                         \
     })
 #define CALL(name, ...)                                                                                      \
     [[maybe_unused]] static zelto::Call& JOIN(callAtLine, __LINE__) =                                        \
