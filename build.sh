@@ -17,9 +17,9 @@ if [ -n "$missing" ]; then
 fi
 
 cmake -S . -B build/native -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING
-cmake --build build/native
 cmake -S . -B build/windows -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING --no-warn-unused-cli \
     -DCMAKE_TOOLCHAIN_FILE=cmake/windows-toolchain.cmake
-cmake --build build/windows
+# Side by side, so that no core waits for the last files of one.
+printf '%s\n' native windows | xargs -P 2 -I {} cmake --build build/{}
 
 (cd build && native/picture)
