@@ -122,7 +122,7 @@ static void reduce(const Reduction& given, const Image<T>& src, const Image<T>& 
     const Axis x(src.size.width, dst.size.width, given.xFactor, given.xShift),
         y(src.size.height, dst.size.height, given.yFactor, given.yShift);
     const bool whole = x.whole() && y.whole();
-    const bool inDoubles = x.ratio > 1022 || y.ratio > 65536 || (whole && !floats);
+    const bool inDoubles = x.ratio > 446 || y.ratio > 65536 || (whole && !floats);
     const bool powers = floats && dst.layout == C1 && whole && x.isPower() && y.isPower();
     const bool squares = powers && int(x.ratio) == int(y.ratio) && currentLevel() != levelMx;
     const double scale = given.xFactor * given.yFactor;
@@ -218,7 +218,7 @@ static const std::vector<Reduction> reductions = {
     {{60, 20}, 1 / 3.00000005, 1 / 2.99999995},
     {{90, 30}, 0.2f, 0.2f},
     // more than a strip or a float holds
-    {{1500, 3}, 1 / 1023.0, 0.5},
+    {{900, 3}, 1 / 446.5, 0.5},
     {{597, 301}, 1 / 298.0, 1 / 301.0},
     {{2, 70000}, 0.5, 1 / 70000.0},
 };
@@ -321,6 +321,74 @@ TEST(ResizeArea, EachPlaneIsReducedAlike) {
             resize(alone, i, 1);
         }
         EXPECT_EQ(together, alone);
+    });
+}
+
+// The steps of reductions, as a plain definition has them.
+TYPED_TEST(ResizeAreaOf, RowsAddUp) {
+    using T = TypeParam;
+    using Sum = typename RowAccumulatorsOf<T>::Sum;
+    const std::vector<T> values = finiteValues<T>();
+    forEachLayout(superKernels, &RowAccumulatorsOf<T>::superAccumulateRows, [&](Layout layout, auto add) {
+        for (auto [pixels, rows] : {std::pair{1, 1}, {3, 40}, {21, 7}}) {
+            const int row = pixels * layout.channels + 1; // the last one has to stay as it is
+            const Sum untouched = 77;
+            std::vector<Sum> expected(row);
+            for (int i = 0; i < row; ++i) {
+                const bool counts = i < row - 1 && i % layout.channels < layout.used;
+                expected[i] = counts ? 0 : untouched;
+                for (int y = 0; counts && y < rows; ++y) {
+                    expected[i] += values[y * row + i];
+                }
+            }
+            forEachLevel([&] {
+                std::vector<Sum> sums(row, untouched);
+                add(values.data(), int(row * sizeof(T)), pixels, rows, sums.data());
+                EXPECT_EQ(sums, expected) << pixels << " x " << rows;
+            });
+        }
+    });
+}
+
+TEST(ResizeArea, OutermostPixelsAreRepeated) {
+    forEachLayout(superKernels, &SuperKernels::extendRow32, [](Layout layout, auto extend) {
+        for (auto [width, left, right] : {std::tuple{3, 0, 0}, {4, 3, 2}, {1, 2, 2}, {5, 1, 0}, {5, 0, 3}}) {
+            const int all = left + width + right;
+            std::vector<int32_t> row((all + 1) * layout.channels);
+            std::iota(row.begin(), row.end(), 0);
+            std::vector<int32_t> expected = row;
+            for (int i = 0; i < all; ++i) {
+                for (int c = 0; c < layout.used; ++c) {
+                    expected[i * layout.channels + c] =
+                        row[std::clamp(i - left, 0, width - 1) * layout.channels + c];
+                }
+            }
+            forEachLevel([&] {
+                std::vector<int32_t> extended = row;
+                extend(extended.data(), width, left, right);
+                EXPECT_EQ(extended, expected) << width << " and " << left << " + " << right;
+            });
+        }
+    });
+}
+
+// Each slot has its box, and rectangles the scale that is given.
+TEST(ResizeArea, PowersOfTwoLieByWidthThenHeight) {
+    constexpr int columns = 33, rows = 32; // one column is left over
+    std::vector<float> src(columns * rows);
+    std::iota(src.begin(), src.end(), 0.0F);
+    forEachLevel([&] {
+        for (int slot = 0; slot < 16; ++slot) {
+            const int width = 2 << slot / 4, height = 2 << slot % 4, across = columns / width;
+            std::vector<float> expected(across * rows / height + 1, -1), dst = expected;
+            for (int i = 0; i + 1 < int(expected.size()); ++i) {
+                const int x = i % across * width, y = i / across * height;
+                expected[i] = (src[y * columns + x] + src[(y + height - 1) * columns + x + width - 1]) / 2;
+            }
+            superKernels()->superPow2Table[slot](src.data(), dst.data(), 4 * columns, 4 * across, columns,
+                                                 rows / height, 1.0 / (width * height));
+            EXPECT_EQ(dst, expected) << width << " x " << height;
+        }
     });
 }
 

@@ -8,9 +8,9 @@
 #include "simd/element.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
-#include <numeric>
 
 namespace zelto::LEVEL {
 
@@ -25,7 +25,7 @@ template <class V>
 
 // The same for many elements of T. Bytes hardly ever need doubles: with most parts, the first 16 bits of the
 // part and the rest as floats give the same products. Whether they do is tried with all odd bytes; the others
-// are multiples of these by a power of two.
+// are multiples of these by a power of two. Always in doubles, reductions take 1.4 times as long.
 template <class T>
 class Share {
 public:
@@ -109,6 +109,25 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, int6
 
 // ---- Columns ---------------------------------------------------------------------------------------------
 
+// Makes a row of `width` pixels of sums longer: what boxes cover beyond an image repeats its outermost
+// columns.
+template <Layout layout>
+static void extendRow(void* pRow, int32_t width, int32_t left, int32_t right) {
+    constexpr int pixel = 4 * layout.channels, used = 4 * (layout.channels - layout.keepsAlpha);
+    auto copy = [row = static_cast<char*>(pRow)](int64_t from, int64_t to) {
+        __builtin_memcpy(row + to * pixel, row + from * pixel, used);
+    };
+    for (int64_t i = left > 0 ? width : 0; --i >= 0;) {
+        copy(i, i + left);
+    }
+    for (int64_t i = 1; i < left; ++i) {
+        copy(0, i);
+    }
+    for (int64_t i = 0, last = int64_t(left) + width - 1; i < right; ++i) {
+        copy(last, last + 1 + i);
+    }
+}
+
 // What a box covers of a row of columns, each of which holds four sums. One channel adds long runs in eight
 // parts, from a multiple of four columns behind the origin on.
 template <bool inParts, class Column>
@@ -152,7 +171,8 @@ template <int few, class Column>
 
 // A row's boxes, as many as are filled at a time.
 struct Strip {
-    static constexpr int columns = 1024;
+    // Twice as wide they are up to a fifth faster, but take more of the host's stack than a call may.
+    static constexpr int columns = 448;
 
     Box boxes[columns];
     int count = 0;
@@ -190,13 +210,13 @@ struct Strip {
     }
 };
 
-// Four rows become one row of columns with four lanes, and back.
-template <class Rows>
-static void toColumns(const Rows& rows, int64_t count, float* columns) {
+// Four rows, `room` sums apart, become one row of columns with four lanes, and back.
+template <int room>
+static void toColumns(const float* rows, int64_t count, float* columns) {
     for (int64_t x = 0; x < count; x += 4) {
         f32x4 v[4];
         for (int k = 0; k < 4; ++k) {
-            v[k] = load<f32x4>(rows[k] + x);
+            v[k] = load<f32x4>(rows + k * room + x);
         }
         transpose(v);
         for (int k = 0; k < 4; ++k) {
@@ -205,8 +225,8 @@ static void toColumns(const Rows& rows, int64_t count, float* columns) {
     }
 }
 
-template <class Rows>
-static void toRows(const float* columns, int64_t count, Rows& rows) {
+template <int room>
+static void toRows(const float* columns, int64_t count, float* rows) {
     for (int64_t x = 0; x < count; x += 4) {
         f32x4 v[4];
         for (int k = 0; k < 4; ++k) {
@@ -214,7 +234,7 @@ static void toRows(const float* columns, int64_t count, Rows& rows) {
         }
         transpose(v);
         for (int k = 0; k < 4; ++k) {
-            store(rows[k] + x, v[k]);
+            store(rows + k * room + x, v[k]);
         }
     }
 }
@@ -325,50 +345,83 @@ static bool isPowerOfTwo(const ResizeAxis& axis, int64_t firstLine) {
 }
 
 // The sum of two halves that are added up alike.
-static float sumHalves(const float* terms, int count, int distance) {
-    return count == 1 ? *terms
-                      : sumHalves(terms, count / 2, distance) +
-                            sumHalves(terms + count / 2 * distance, count / 2, distance);
+template <int count, class Term>
+[[gnu::always_inline]] static inline auto sumHalves(Term term, int first = 0) {
+    if constexpr (count == 1) {
+        return term(first);
+    } else {
+        return sumHalves<count / 2>(term, first) + sumHalves<count / 2>(term, first + count / 2);
+    }
 }
 
-// Squares are added up otherwise than rectangles, above the baseline.
-static void resizeBySquares(const ResizeState& state, int64_t column, int64_t row) {
-    const int side = int(state.x.invFactor);
-    const float scale = 1 / float(side * side);
-    forEachPlane<float, C1>(state, [&](const Region<float>& image) {
-        for (int64_t y = 0; y < image.height; ++y) {
-            for (int64_t x = 0; x < image.width; ++x) {
-                // The last of an odd number of squares is added up like larger ones.
-                const bool byHalves = side == 2 || (side == 4 && (x % 2 == 1 || x + 1 < image.width));
-                float sums[16] = {};
-                for (int i = 0; i < side; ++i) {
-                    float pixels[16] = {};
-                    for (int k = 0; k < side; ++k) {
-                        pixels[k] = load<float>(image.srcRow(row + y * side + k) + column + x * side + i);
-                    }
-                    sums[i] = byHalves ? sumHalves(pixels, side, 1)
-                                       : std::accumulate(pixels + 1, pixels + side, pixels[0]);
+// Reduces by boxes of width x height pixels. Above the baseline squares are added up otherwise than
+// rectangles.
+template <int width, int height>
+static void superBox(const float* pSrc, float* pDst, int32_t srcStep, int32_t dstStep, int32_t srcWidth,
+                     int32_t dstHeight, double superScale) {
+    constexpr bool isSquare = width == height && targetLevel > levelMx;
+    constexpr int lanes = width < 4 ? width : 4, vectors = width / lanes;
+    using V = Vector<float, lanes>;
+    const int64_t count = srcWidth / width;
+    for (int64_t y = 0; y < dstHeight; ++y) {
+        for (int64_t x = 0; x < count; ++x) {
+            // The last of an odd number of squares is added up like larger ones.
+            const bool byHalves = isSquare && (width == 2 || (width == 4 && (x % 2 == 1 || x + 1 < count)));
+            V columns[vectors];
+            for (int k = 0; k < vectors; ++k) {
+                auto row = [=](int64_t i) {
+                    return load<V>(rowAt(pSrc, srcStep, y * height + i) + x * width + k * lanes);
+                };
+                V sums = isSquare ? row(0) : V{} + row(0);
+                for (int i = 1; i < height; ++i) {
+                    sums += row(i);
                 }
-                auto everyFourth = [&](int first) { return sumHalves(sums + first, side / 4, 4); };
-                const float sum = byHalves
-                                      ? sumHalves(sums, side, 1)
-                                      : (everyFourth(0) + everyFourth(2)) + (everyFourth(1) + everyFourth(3));
-                store(image.dstRow(y) + x, sum * scale);
+                columns[k] = byHalves ? sumHalves<height>(row) : sums;
             }
+            float mean;
+            if (byHalves) {
+                mean = sumHalves<lanes>([&](int i) { return columns[0][i]; }) / (width * height);
+            } else if constexpr (isSquare && width > 2) {
+                const V sums = sumHalves<vectors>([&](int k) { return columns[k]; });
+                mean = ((sums[0] + sums[2]) + (sums[1] + sums[3])) / (width * height);
+            } else {
+                float sum = columns[0][0];
+                for (int i = 1; i < width; ++i) {
+                    sum += columns[i / lanes][i % lanes];
+                }
+                mean = float(sum * superScale);
+            }
+            store(rowAt(pDst, dstStep, y) + x, mean);
         }
+    }
+}
+
+// By width, then by height.
+static constexpr SuperBox superPow2Table[] = {
+    superBox<2, 2>,  superBox<2, 4>,  superBox<2, 8>,  superBox<2, 16>, //
+    superBox<4, 2>,  superBox<4, 4>,  superBox<4, 8>,  superBox<4, 16>, //
+    superBox<8, 2>,  superBox<8, 4>,  superBox<8, 8>,  superBox<8, 16>, //
+    superBox<16, 2>, superBox<16, 4>, superBox<16, 8>, superBox<16, 16>,
+};
+
+static void resizeByPowersOfTwo(const ResizeState& state, int64_t column, int64_t row) {
+    const uint32_t width = uint32_t(state.x.invFactor), height = uint32_t(state.y.invFactor);
+    const SuperBox resize = superPow2Table[4 * std::countr_zero(width / 2) + std::countr_zero(height / 2)];
+    forEachPlane<float, C1>(state, [&](const Region<float>& image) {
+        resize(image.srcRow(row) + column, image.dst, int32_t(image.srcStep), int32_t(image.dstStep),
+               int32_t(width * image.width), int32_t(image.height), state.superScale);
     });
 }
 
 // ---- All boxes -------------------------------------------------------------------------------------------
 
-// Strips of an image, as wide as their sums stay in the cache. `inParts` says how columns are added up.
-template <class T, Layout layout, bool inParts>
+// Strips of an image, so that their sums stay in the cache.
+template <class T, Layout layout>
 static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes& rows, bool whole) {
     // Four sums are added up at a time: of the channels, or of one channel in four rows.
-    constexpr int channels = layout.channels;
-    constexpr int together = channels == 1 ? 4 : 1, lanes = channels == 1 ? 4 : channels;
+    constexpr int channels = layout.channels, together = channels == 1 ? 4 : 1;
     constexpr int room = Strip::columns + 16;
-    float sums[together][room * channels], columnSums[channels == 1 ? room * 4 : 1], boxSums[room * lanes];
+    float sums[4 * room], boxSums[4 * room];
     const int64_t origin = columns.firstLine(), most = int64_t((Strip::columns - 2) / state.x.invFactor);
     for (int64_t left = 0; left < state.x.count; left += most) {
         const Strip strip(columns, std::min(most, state.x.count - left), !whole && !std::is_same_v<T, float>);
@@ -380,27 +433,21 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
             for (int64_t y = 0; y < state.y.count; y += together) {
                 const int count = int(std::min<int64_t>(together, state.y.count - y));
                 for (int r = 0; r < count; ++r) {
-                    float* row = sums[r];
-                    sumRows(image, state.y.size, down.take(), from * channels, (to - from) * channels,
-                            row + (from - begin) * channels);
-                    // Columns outside the image repeat the outermost.
-                    for (int64_t i = (from - begin) * channels; --i >= 0;) {
-                        row[i] = row[i + channels];
-                    }
-                    for (int64_t i = (to - begin) * channels; i < (end - begin) * channels; ++i) {
-                        row[i] = row[i - channels];
-                    }
+                    float* const row = sums + r * room;
+                    sumRows(image, state.y.size, down.take(), from * channels, (to - from) * channels, row);
+                    extendRow<Layout{channels}>(row, int32_t(to - from), int32_t(from - begin),
+                                                int32_t(end - to));
                 }
                 if constexpr (channels == 1) {
                     // What is missing of the last four rows becomes columns too, but no means.
-                    toColumns(sums, end - begin, columnSums);
-                    strip.sumBoxes<lanes, inParts>(origin, columnSums, boxSums);
-                    toRows(boxSums, strip.count, sums);
+                    toColumns<room>(sums, end - begin, boxSums);
+                    strip.sumBoxes<4, true>(origin, boxSums, sums);
+                    toRows<room>(sums, strip.count, boxSums);
                 } else {
-                    strip.sumBoxes<lanes, false>(origin, sums[0], boxSums);
+                    strip.sumBoxes<channels, false>(origin, sums, boxSums);
                 }
                 for (int r = 0; r < count; ++r) {
-                    storeMeans<T, layout>(channels == 1 ? sums[r] : boxSums, state.superScale,
+                    storeMeans<T, layout>(boxSums + r * room, state.superScale,
                                           image.dstRow(y + r) + left * channels, strip.count * channels);
                 }
             }
@@ -430,12 +477,10 @@ void resizeSuper(const ResizeState& state) {
     }
     if constexpr (floats && layout.channels == 1) {
         if (whole && isPowerOfTwo(state.x, column) && isPowerOfTwo(state.y, row)) {
-            return targetLevel > levelMx && int(width) == int(height)
-                       ? resizeBySquares(state, column, row)
-                       : resizeByStrips<T, layout, false>(state, columns, rows, whole);
+            return resizeByPowersOfTwo(state, column, row);
         }
     }
-    resizeByStrips<T, layout, layout.channels == 1>(state, columns, rows, whole);
+    resizeByStrips<T, layout>(state, columns, rows, whole);
 }
 
 template void resizeSuper<uint8_t, C1>(const ResizeState&);
@@ -445,6 +490,40 @@ const ResizeOfAllTypes* areaKernels() {
     static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
         return {{resizeSuper<T, C1>, resizeSuper<T, C3>, resizeSuper<T, C4>, resizeSuper<T, AC4>}};
     });
+    return &kernels;
+}
+
+// Adds up whole rows, each column from 0 on.
+template <Layout layout, class T, class Sum>
+static void accumulateRows(const T* pSrc, int32_t srcStep, int32_t pixelCount, int32_t rowCount, Sum* pSums) {
+    using V = Vector<Sum>;
+    using Wrapping = std::conditional_t<std::is_same_v<T, float>, V, u32x4>;
+    forEachVector<V>(int64_t(pixelCount) * layout.channels, [&](int64_t x, auto lanes) {
+        Wrapping sums{};
+        for (int64_t y = 0; y < rowCount; ++y) {
+            sums += Wrapping(lanes.load(rowAt(pSrc, srcStep, y) + x));
+        }
+        V v = V(sums);
+        if (layout.keepsAlpha) {
+            v[3] = load<Sum>(pSums + x + 3);
+        }
+        lanes.store(pSums + x, v);
+    });
+}
+
+template <class T>
+static constexpr RowAccumulatorsOf<T> rowAccumulators = {
+    {accumulateRows<C1>, accumulateRows<C3>, accumulateRows<C4>, accumulateRows<AC4>}};
+
+const SuperKernels* superKernels() {
+    static constexpr SuperKernels kernels = {
+        rowAccumulators<uint8_t>,
+        rowAccumulators<uint16_t>,
+        rowAccumulators<int16_t>,
+        rowAccumulators<float>,
+        {extendRow<C1>, extendRow<C3>, extendRow<C4>, extendRow<AC4>},
+        superPow2Table,
+    };
     return &kernels;
 }
 

@@ -1,4 +1,4 @@
-// Reducing to half the size, for several modes.
+// Reducing to half the size, for several modes: 3.8 to 15 times as fast as they would be without.
 #pragma once
 
 #include "image/resize/resize.h"

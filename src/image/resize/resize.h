@@ -11,7 +11,7 @@
 //                        tap_zones.h blends rows, orders.h says in which order products are added
 //     area.cpp           all pixels that the destination's pixel covers
 //
-// All are templates over the element type and the layout. main.cpp calls those that no export needs.
+// All are templates over the element type and the layout. resize_any.cpp resizes those that no export does.
 #pragma once
 
 #include "image/region.h"
