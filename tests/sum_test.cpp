@@ -1,4 +1,5 @@
 #include "frame.h"
+#include "signal/kernels.h"
 
 using namespace zelto;
 
@@ -53,6 +54,70 @@ TEST(Sum, keepsTheOrderOfAdditions) {
             }
         });
     }
+}
+
+// Exact in any order.
+template <class T>
+void expectSums(auto sum) {
+    forEachLevel([&] {
+        for (int len : {1, 2, 3, 4, 7, 8, 9, 21, 40000}) {
+            for (int first : {0, 1}) {
+                std::vector<Complex<T>> x(len + first);
+                Complex<double> expected = {}, got = {-1, -1};
+                for (int i = first; i < len + first; ++i) {
+                    x[i] = {T(i * 7 % 251 - 125), T(i * 3 % 127 + 1)};
+                    expected.re += x[i].re;
+                    expected.im += x[i].im;
+                }
+                sum(*sumKernels(), x.data() + first, len, &got);
+                EXPECT_EQ(got.re, expected.re) << len;
+                EXPECT_EQ(got.im, expected.im) << len;
+            }
+        }
+    });
+}
+
+TEST(Sum, hasOtherTypes) {
+    expectSums<int16_t>([](auto& kernels, auto... x) {
+        [&](auto src, int len, auto sum) { kernels.sumKernel_16sc(src, sum, len); }(x...);
+    });
+    expectSums<float>([](auto& kernels, auto... x) { kernels.sumKernel_32fc(x...); });
+    expectSums<float>([](auto& kernels, auto... x) { kernels.sumBlockedKernel_32fc(x...); });
+    expectSums<double>([](auto& kernels, auto... x) { kernels.sumKernel_64fc(x...); });
+    forEachLevel([] {
+        const int16_t integers[] = {-32768, -32768, 5, 32767, 1, 2, 3, 4, 5, 6, 7};
+        const double doubles[] = {1e9, 0.5, -3, 4, 5, 6, 7, 8, 9, 10, 11};
+        for (int len = 1; len <= 11; ++len) {
+            double sum;
+            sumKernels()->sumKernel_16s(integers, &sum, len);
+            EXPECT_EQ(sum, std::accumulate(integers, integers + len, 0.0));
+            sumKernels()->sumKernel_64f(doubles, len, &sum);
+            EXPECT_EQ(sum, std::accumulate(doubles, doubles + len, 0.0));
+        }
+    });
+}
+
+TEST(Sum, isScaledAndRounded) {
+    forEachLevel([] {
+        const struct {
+            double sum;
+            int32_t scaleFactor, expected;
+        } cases[] = {{5, 1, 2},
+                     {7, 1, 4},
+                     {-3, -2, -12},
+                     {1e10, 0, INT32_MAX},
+                     {-1e10, 0, INT32_MIN},
+                     {1e300, 1023, 0},
+                     {-1, -1024, INT32_MIN},
+                     {1, INT32_MIN, INT32_MAX}};
+        for (const auto& c : cases) {
+            const Complex<double> sums = {c.sum, 12};
+            Complex<int32_t> result;
+            EXPECT_EQ(sumKernels()->scaleRound_64f32s(&c.sum, c.scaleFactor), c.expected) << c.sum;
+            sumKernels()->scaleRound_64fc32sc(&sums, &result, c.scaleFactor);
+            EXPECT_EQ(result.re, c.expected) << c.sum;
+        }
+    });
 }
 
 TEST(Sum, checksItsArguments) {

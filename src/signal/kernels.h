@@ -38,6 +38,19 @@ struct AbsKernels {
     VectorFunction<double> absKernel_64f;
 };
 
+// Sums of at least one element, and how they become integers: times 2^-scaleFactor, in the caller's rounding
+// mode. Nothing is checked.
+struct SumKernels {
+    void (*sumKernel_64f)(const double* pSrc, int32_t len, double* pSum);
+    void (*sumKernel_16s)(const int16_t* pSrc, double* pSum, int32_t len);
+    void (*sumKernel_16sc)(const Complex<int16_t>* pSrc, Complex<double>* pSum, int32_t len);
+    void (*sumKernel_32fc)(const Complex<float>* pSrc, int32_t len, Complex<double>* pSum);
+    decltype(sumKernel_32fc) sumBlockedKernel_32fc; // in floats: faster, less exact
+    void (*sumKernel_64fc)(const Complex<double>* pSrc, int32_t len, Complex<double>* pSum);
+    int32_t (*scaleRound_64f32s)(const double* pSum, int32_t scaleFactor);
+    void (*scaleRound_64fc32sc)(const Complex<double>* pSum, Complex<int32_t>* pResult, int32_t scaleFactor);
+};
+
 // pSrc1 has the divisors. With zeros among them the status is vekStsDivByZero.
 struct DivisionKernels {
     template <class T, class... Parameters>
@@ -63,4 +76,5 @@ ACCESSOR(AbsKernels, absKernels)
 ACCESSOR(DivisionKernels, divisionKernels)
 ACCESSOR(SetKernels, setKernels)
 ACCESSOR(ShiftKernels, shiftKernels)
+ACCESSOR(SumKernels, sumKernels)
 ACCESSOR(VecThresholdKernels, vecThresholdKernels)

@@ -1,5 +1,7 @@
 // Sums are specified to the last bit, and with them the order of the additions.
 #include "level/checks.h"
+#include "level/rounding.h"
+#include "signal/kernels.h"
 #include "simd/element.h"
 
 #include <algorithm>
@@ -7,12 +9,12 @@
 namespace zelto::LEVEL {
 
 struct EvenOdd {
-    double even, odd; // the sums of every other element
+    double even, odd; // the sums of every other element, such as real and imaginary parts
 };
 
 // Each lane adds up every lanes-th element. The first one starts with `first`.
-template <class Lane, int lanes>
-static EvenOdd sumInLanes(const Element<float>* x, int64_t len, Lane first = 0) {
+template <class Lane, int lanes, class T>
+static EvenOdd sumInLanes(const Element<T>* x, int64_t len, Lane first = 0) {
     Lane sums[lanes] = {first};
     int64_t i = 0;
     for (; len - i >= lanes; i += lanes) {
@@ -33,27 +35,33 @@ static EvenOdd sumInLanes(const Element<float>* x, int64_t len, Lane first = 0) 
             }
         }
     }
-    return {sums[0] + sums[2], sums[1] + sums[3]};
+    return {double(sums[0] + sums[2]), double(sums[1] + sums[3])};
 }
 
-static double sumInDoubles(const Element<float>* x, int64_t len) {
-    const bool ahead = reinterpret_cast<uintptr_t>(x) & 4;
+template <class T>
+static double sumInDoubles(const Element<T>* x, int64_t len) {
+    const bool ahead = reinterpret_cast<uintptr_t>(x) & sizeof(T);
     const EvenOdd sums = sumInLanes<double, 8>(x + ahead, len - ahead, ahead ? x[0] : 0.0);
     return sums.even + sums.odd;
 }
 
 // Floats are faster. Doubles between the blocks keep their errors from growing with the length.
-static double sumInBlocks(const Element<float>* x, int64_t len) {
+static EvenOdd addBlocks(EvenOdd sums, const Element<float>* x, int64_t len) {
     constexpr int64_t blockLength = 32768;
-    EvenOdd sums = {};
-    for (; len > 0 && reinterpret_cast<uintptr_t>(x) & 12; --len) {
-        sums.even += *x++;
-    }
     for (int64_t i = 0; i < len; i += blockLength) {
         const EvenOdd block = sumInLanes<float, 16>(x + i, std::min(len - i, blockLength));
         sums.even += block.even;
         sums.odd += block.odd;
     }
+    return sums;
+}
+
+static double sumInBlocks(const Element<float>* x, int64_t len) {
+    EvenOdd sums = {};
+    for (; len > 0 && reinterpret_cast<uintptr_t>(x) & 12; --len) {
+        sums.even += *x++;
+    }
+    sums = addBlocks(sums, x, len);
     return sums.even + sums.odd;
 }
 
@@ -85,5 +93,54 @@ static StatusCode sum(const float* pSrc, int32_t len, float* pSum, int32_t hint)
     return vekStsNoErr;
 }
 EXPORT(veksSum_32f) = sum;
+
+// ---- Other types -----------------------------------------------------------------------------------------
+
+static void sumDoubles(const double* pSrc, int32_t len, double* pSum) {
+    *pSum = sumInDoubles(elements(pSrc), len);
+}
+
+static void sumIntegers(const int16_t* pSrc, double* pSum, int32_t len) {
+    const EvenOdd sums = sumInLanes<int64_t, 8>(elements(pSrc), len);
+    *pSum = sums.even + sums.odd;
+}
+
+template <class Lane, class T>
+static void sumComplex(const Complex<T>* pSrc, int32_t len, Complex<double>* pSum) {
+    const EvenOdd sums = sumInLanes<Lane, 8>(elements(&pSrc->re), 2 * int64_t(len));
+    *pSum = {sums.even, sums.odd};
+}
+
+static void sumComplexIntegers(const Complex<int16_t>* pSrc, Complex<double>* pSum, int32_t len) {
+    sumComplex<int64_t>(pSrc, len, pSum);
+}
+
+static void sumComplexInBlocks(const Complex<float>* pSrc, int32_t len, Complex<double>* pSum) {
+    const EvenOdd sums = addBlocks({}, elements(&pSrc->re), 2 * int64_t(len));
+    *pSum = {sums.even, sums.odd};
+}
+
+static int32_t scaleRound(const double* pSum, int32_t scaleFactor) {
+    const int64_t exponent = std::clamp<int64_t>(1023 - int64_t(scaleFactor), 0, 2047);
+    return toInteger<int32_t>(*pSum * __builtin_bit_cast(double, exponent << 52));
+}
+
+static void scaleRoundComplex(const Complex<double>* pSum, Complex<int32_t>* pResult, int32_t scaleFactor) {
+    *pResult = {scaleRound(&pSum->re, scaleFactor), scaleRound(&pSum->im, scaleFactor)};
+}
+
+const SumKernels* sumKernels() {
+    static constexpr SumKernels kernels = {
+        .sumKernel_64f = sumDoubles,
+        .sumKernel_16s = sumIntegers,
+        .sumKernel_16sc = sumComplexIntegers,
+        .sumKernel_32fc = sumComplex<double>,
+        .sumBlockedKernel_32fc = sumComplexInBlocks,
+        .sumKernel_64fc = sumComplex<double>,
+        .scaleRound_64f32s = scaleRound,
+        .scaleRound_64fc32sc = scaleRoundComplex,
+    };
+    return &kernels;
+}
 
 } // namespace zelto::LEVEL
