@@ -140,7 +140,7 @@ template <class Operation, class T, class ForEach>
 
 // A constant takes the place of the first vector.
 template <class Operation, class T>
-static StatusCode withConstant(const T* pSrc, T val, T* pDst, int32_t len, int32_t scaleFactor) {
+static StatusCode withValue(const T* pSrc, T val, T* pDst, int32_t len, int32_t scaleFactor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
         return error;
     }
@@ -168,17 +168,17 @@ static StatusCode withVector(const T* pSrc1, const T* pSrc2, T* pDst, int32_t le
     return vekStsNoErr;
 }
 
-EXPORT(veksAddC_8u_Sfs) = withConstant<Addition>;
-EXPORT(veksAddC_16u_Sfs) = withConstant<Addition>;
-EXPORT(veksAddC_16s_Sfs) = withConstant<Addition>;
-EXPORT(veksAddC_32s_Sfs) = withConstant<Addition>;
-EXPORT(veksSubC_8u_Sfs) = withConstant<Subtraction>;
-EXPORT(veksSubC_16u_Sfs) = withConstant<Subtraction>;
-EXPORT(veksSubC_16s_Sfs) = withConstant<Subtraction>;
-EXPORT(veksSubC_32s_Sfs) = withConstant<Subtraction>;
-EXPORT(veksMulC_8u_Sfs) = withConstant<Multiplication>;
-EXPORT(veksMulC_16u_Sfs) = withConstant<Multiplication>;
-EXPORT(veksMulC_16s_Sfs) = withConstant<Multiplication>;
+EXPORT(veksAddC_8u_Sfs) = withValue<Addition>;
+EXPORT(veksAddC_16u_Sfs) = withValue<Addition>;
+EXPORT(veksAddC_16s_Sfs) = withValue<Addition>;
+EXPORT(veksAddC_32s_Sfs) = withValue<Addition>;
+EXPORT(veksSubC_8u_Sfs) = withValue<Subtraction>;
+EXPORT(veksSubC_16u_Sfs) = withValue<Subtraction>;
+EXPORT(veksSubC_16s_Sfs) = withValue<Subtraction>;
+EXPORT(veksSubC_32s_Sfs) = withValue<Subtraction>;
+EXPORT(veksMulC_8u_Sfs) = withValue<Multiplication>;
+EXPORT(veksMulC_16u_Sfs) = withValue<Multiplication>;
+EXPORT(veksMulC_16s_Sfs) = withValue<Multiplication>;
 EXPORT(veksAdd_8u_Sfs) = withVector<Addition>;
 EXPORT(veksAdd_16u_Sfs) = withVector<Addition>;
 EXPORT(veksAdd_16s_Sfs) = withVector<Addition>;

@@ -1,4 +1,7 @@
-// One operation applied to every element of a vector.
+// One operation applied to every element of a vector:
+//     map, mapFrom      dst[i] = op(src[i]...): the usual one, in place too
+//     forEachVector     loops that keep sums or need i; each element once, so in place too
+//     coverWithVectors  several results, or a body too long to be there twice; never in place
 #pragma once
 
 #include "simd/vector.h"
@@ -37,6 +40,8 @@ template <class V, class T, class Op, class... Sources>
     // The last whole vector may overlap elements that the loop has replaced by then, so it is worked out
     // first.
     const V last = op(src + len - lanes...);
+    // Two at a time: where two sources and dst exceed the cache, AVX does one at a time 1.2 times as fast,
+    // but rows that fit it up to 8 % slower, and SSE2 some of them by a quarter.
     int64_t i = 0;
     for (; i < len - 2 * lanes; i += 2 * lanes) {
 #pragma GCC unroll 2

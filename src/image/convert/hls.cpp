@@ -7,7 +7,7 @@
 namespace zelto::LEVEL {
 
 // As many pixels as a vector has lanes. The values of integer types count from the least one up.
-struct Channels {
+struct Colours {
     FloatVector first, second, third;
 };
 
@@ -23,18 +23,18 @@ constexpr float full = isFloat<T>       ? 1
 // ---- Pixels in memory ----
 
 // Upper bits become floats where they are and are divided then: AVX can't shift its wide vectors.
-[[gnu::always_inline]] static inline Channels loadPixels(const uint8_t* p) {
+[[gnu::always_inline]] static inline Colours loadColours(const uint8_t* p) {
     const IntVector bits = load<IntVector>(p);
     return {toFloat(bits & 0xFF), toFloat(bits & 0xFF00) / 0x100, toFloat(bits & 0xFF0000) / 0x10000};
 }
 
-[[gnu::always_inline]] static inline Channels loadPixels(const int16_t* p) {
+[[gnu::always_inline]] static inline Colours loadColours(const int16_t* p) {
     const auto [ab, c] = separate(load<FloatVector>(p), load<FloatVector>(p + 2 * floatLanes));
     const IntVector a = IntVector(ab) ^ 0x8000, b = IntVector(ab) & 0xFFFF0000;
     return {toFloat(a & 0xFFFF), toFloat(b) / 0x10000 + 0x8000, toFloat((IntVector(c) ^ 0x8000) & 0xFFFF)};
 }
 
-[[gnu::always_inline]] static inline Channels loadPixels(const float* p) {
+[[gnu::always_inline]] static inline Colours loadColours(const float* p) {
     const auto low = separate(load<FloatVector>(p), load<FloatVector>(p + floatLanes)),
                high = separate(load<FloatVector>(p + 2 * floatLanes), load<FloatVector>(p + 3 * floatLanes));
     const auto [first, third] = separate(low.even, high.even);
@@ -53,13 +53,13 @@ template <Rounding rounding>
 
 // The fourth channel gets no useful value.
 template <Rounding rounding>
-[[gnu::always_inline]] static inline void storePixels(uint8_t* p, Channels v) {
+[[gnu::always_inline]] static inline void storeColours(uint8_t* p, Colours v) {
     store(p, toInteger<rounding>(v.first) | toInteger<rounding>(v.second) << 8 |
                  toInteger<rounding>(v.third) << 16);
 }
 
 template <Rounding rounding>
-[[gnu::always_inline]] static inline void storePixels(int16_t* p, Channels v) {
+[[gnu::always_inline]] static inline void storeColours(int16_t* p, Colours v) {
     const IntVector ab = toInteger<rounding>(v.first) | toInteger<rounding>(v.second) << 16,
                     c = toInteger<rounding>(v.third);
     const auto pixels = interleave(ab ^ 0x80008000, c ^ 0x8000);
@@ -68,7 +68,7 @@ template <Rounding rounding>
 }
 
 template <Rounding>
-[[gnu::always_inline]] static inline void storePixels(float* p, Channels v) {
+[[gnu::always_inline]] static inline void storeColours(float* p, Colours v) {
     FloatVector pixels[4] = {v.first, v.second, v.third, v.second};
     transpose(pixels);
     for (int i = 0; i < 4; ++i) {
@@ -178,7 +178,7 @@ static StatusCode convertPixelsOf(const T* pSrc, int64_t srcStep, T* pDst, int64
 // and hosts have pictures to compare with.
 
 template <class T>
-[[gnu::always_inline]] static inline Channels hlsOf(Channels rgb) {
+[[gnu::always_inline]] static inline Colours hlsOf(Colours rgb) {
     const auto [r, g, b] = rgb;
     const FloatVector most = max(max(r, g), b), least = min(min(r, g), b);
     const FloatVector spread = most - least, sum = most + least;
@@ -205,7 +205,7 @@ static StatusCode rgbToHls(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
                                           : targetLevel <= levelU8   ? down
                                           : lastOnesDown && !inGroup ? down
                                                                      : callersMode;
-            storePixels<rounding>(dst, hlsOf<T>(loadPixels(src)));
+            storeColours<rounding>(dst, hlsOf<T>(loadColours(src)));
         });
 }
 
@@ -216,7 +216,7 @@ enum Arithmetic {
 };
 
 template <class T, Arithmetic arithmetic>
-[[gnu::always_inline]] static inline Channels rgbOf(Channels hls) {
+[[gnu::always_inline]] static inline Colours rgbOf(Colours hls) {
     auto over = [](FloatVector x, float divisor) {
         return arithmetic == dividing ? x / divisor : x * (1 / divisor);
     };
@@ -274,7 +274,7 @@ static StatusCode hlsToRgb(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
     return convertPixelsOf<layout>(
         pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
             constexpr RgbRule rule = rgbRule<T>(inGroup);
-            storePixels<rule.rounding>(dst, rgbOf<T, rule.arithmetic>(loadPixels(src)));
+            storeColours<rule.rounding>(dst, rgbOf<T, rule.arithmetic>(loadColours(src)));
         });
 }
 

@@ -7,9 +7,9 @@ namespace zelto::LEVEL {
 
 // A number for each channel, in vectors as they meet the elements of a row.
 template <Layout layout, class T>
-class Channels {
+class ChannelNumbers {
 public:
-    [[gnu::always_inline]] explicit Channels(const T* numbers) {
+    [[gnu::always_inline]] explicit ChannelNumbers(const T* numbers) {
         if constexpr (layout.channels == 1) {
             startingWith[0] = broadcast<Vector<T>>(*numbers);
         } else {
@@ -48,7 +48,7 @@ static StatusCode threshold(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
         dstStep &= -unit;
     }
     using V = Vector<T>;
-    auto replaced = [... channels = Channels<layout, T>(numbers)](V x, int64_t i = 0) {
+    auto replaced = [... channels = ChannelNumbers<layout, T>(numbers)](V x, int64_t i = 0) {
         return op(x, channels.at(i)...);
     };
     auto replaceRow = [&](const T* src, T* dst, int64_t n) {
