@@ -38,12 +38,9 @@ TEST(Stack, of32KilobytesIsEnough) {
     forEachLevel([] {
         Workspace w({61, 11});
         for (const Call& call : calls()) {
-            const std::string name = call.name + call.variant;
-            if (name.starts_with("vekiResizeSqrPixel")) {
-                continue; // TODO: they take up to 85 KB
-            }
             const auto check = [&](const Call& step) {
-                EXPECT_LE(stackOf([&] { step.run(w); }), 32 << 10) << step.name << " of " << name;
+                EXPECT_LE(stackOf([&] { step.run(w); }), 32 << 10)
+                    << step.name << " of " << call.name << call.variant;
             };
             std::ranges::for_each(call.setUp, check);
             check(call);

@@ -78,9 +78,8 @@ void expectSums(auto sum) {
 }
 
 TEST(Sum, hasOtherTypes) {
-    expectSums<int16_t>([](auto& kernels, auto... x) {
-        [&](auto src, int len, auto sum) { kernels.sumKernel_16sc(src, sum, len); }(x...);
-    });
+    expectSums<int16_t>(
+        [](auto& kernels, auto* src, int len, auto* sum) { kernels.sumKernel_16sc(src, sum, len); });
     expectSums<float>([](auto& kernels, auto... x) { kernels.sumKernel_32fc(x...); });
     expectSums<float>([](auto& kernels, auto... x) { kernels.sumBlockedKernel_32fc(x...); });
     expectSums<double>([](auto& kernels, auto... x) { kernels.sumKernel_64fc(x...); });
