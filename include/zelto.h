@@ -560,8 +560,8 @@ VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, flo
  * source must have all of these pixels, as for the box filter, and the destination must not overlap it,
  * unless the mask is a single pixel.
  *
- * The time hardly grows with the mask, with one exception: if both its sides are long and one is over 200
- * pixels, medians of 16u and 16s take several times as long.
+ * Medians of 8u take hardly longer under larger masks. Those of 16u and 16s do: ten times as long under
+ * 199 x 199 pixels as under 11 x 11, and thirty times from 201 x 201 on.
  *
  * After the errors of all functions on images: vekStsMaskSizeErr for an even side or one below 1,
  * vekStsAnchorErr for an anchor outside the mask, vekStsMemAllocErr. */
