@@ -112,7 +112,8 @@ template <int count, int rows, Layout layout, int apart, class Cell, class Tap, 
                 t[row][i] = V(broadcast<Vector<Tap, sizeof(V) / sizeof(Tap)>>(taps[i - row * tapsInRow]));
             }
         }
-        asm("" : "+r"(cells)); // or the compiler keeps cells for later taps, and runs out of registers
+        // Or the compiler keeps cells for later taps, and runs out of registers: up to 1.25 times as slow.
+        asm("" : "+r"(cells));
 #pragma GCC unroll 4
         for (int v = 0; v < vectors; ++v) {
             V pixels[count];
@@ -121,7 +122,8 @@ template <int count, int rows, Layout layout, int apart, class Cell, class Tap, 
                 pixels[i] =
                     AllLanes<V>::load(cells + v * apart * lanesOf<V> + i * tapsAtOnce<V> * layout.channels);
                 if (rows > 1) {
-                    asm("" : "+x"(pixels[i])); // or the compiler loads it for each row of the result
+                    // Or it is loaded for each row of sums: floats are up to 1.4 times as slow.
+                    asm("" : "+x"(pixels[i]));
                 }
             }
 #pragma GCC unroll 2
