@@ -9,7 +9,7 @@ namespace zelto::LEVEL {
 
 // For lines of one length, or for a single one. The Fourier transform behind that of the cosines is a
 // convolution of more points if the length has prime factors above 7, or if the lanes of a vector can't share
-// the single line.
+// the single line: 1050 values take three times as long as 1000.
 struct CosineTables {
     int64_t length;
     bool isLine; // single, and long enough to be shared

@@ -114,7 +114,9 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
         strip(x, pairs, AllLanes<V>(), AllLanes<V>());
         x += pairs * pair;
     }
-    if constexpr (lanesOf < V >> channels) {
+    // Half of the time for 8 x 8 pixels goes here and into the real columns. It isn't the masked stores:
+    // others take as long.
+    if constexpr (channels < lanesOf<V>) {
         if (x < end) {
             const int left = int(end - x), low = min(left, lanesOf<V>);
             strip(x, 1, FirstLanes<V>{low}, FirstLanes<V>{left - low});
@@ -155,7 +157,7 @@ static StatusCode applyFft(const float* pSrc, int32_t srcStep, float* pDst, int3
         return vekStsMemAllocErr;
     }
     auto rows = [&](const Region<float>& region) {
-        if ((pBuffer || fft.height == 1) && fft.width > 2 * fft.height) {
+        if (fft.height == 1 || (pBuffer && fft.width > 2 * fft.height)) {
             transformRows<inverse, layout, f32x4>(region, fft, work.arena);
         } else {
             transformRows<inverse, layout, FloatVector>(region, fft, work.arena);
