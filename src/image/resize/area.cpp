@@ -172,7 +172,7 @@ template <int few, class Column>
 // A row's boxes, as many as are filled at a time.
 struct Strip {
     // Twice as wide they are up to a fifth faster, but take more of the host's stack than a call may.
-    static constexpr int columns = 448;
+    static constexpr int columns = 432;
 
     Box boxes[columns];
     int count = 0;
