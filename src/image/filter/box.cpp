@@ -130,7 +130,7 @@ static void sumColumns(const Region<T>& region, RegionSize mask, Sum* memory, Me
     Sum* const totals = memory + step; // behind zeros
     constexpr auto move = narrow ? moveColumns<Sum, T> : moveTotals<layout, Sum, T>;
 
-    region.inStrips(stripLen, [&](const Region<T>& strip) {
+    region.inStrips(stripLen, [&] [[gnu::always_inline]] (const Region<T>& strip) {
         const int64_t left = strip.dst - region.dst, totalsLen = strip.width + maskLen - layout.channels;
         std::fill_n(memory, room, 0);
         for (int64_t y = 0; y < mask.height; ++y) {
@@ -168,9 +168,11 @@ static void sumColumns(const Region<T>& region, RegionSize mask, Sum* memory, Me
     });
 }
 
-// The same for a mask that is so narrow that the stack has room for its sums.
+// The same for a mask that is so narrow that the stack has room for its sums. Up to 1.2 times as slow without
+// being inlined: the loops then fetch what they need from the stack each time.
 template <int width, class Sum, Layout layout, class T, class Mean>
-static StatusCode sumFewColumns(const Region<T>& region, RegionSize mask, Mean mean) {
+[[gnu::always_inline]] static inline StatusCode sumFewColumns(const Region<T>& region, RegionSize mask,
+                                                              Mean mean) {
     Sum memory[roomForSums<T>(stripLength<width, Sum>, width * layout.channels)];
     sumColumns<width, Sum, layout>(region, mask, memory, mean);
     return vekStsNoErr;

@@ -3,6 +3,7 @@
 #include "image/filter/fixed_filters.h"
 
 #include "image/filter/kernels.h"
+#include "level/constants.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {
@@ -184,33 +185,6 @@ struct Lowpass : PlainSum<side> {
     }
 };
 
-// A column of weights times a row of them.
-struct Weights {
-    int side, of[5];
-};
-template <Weights down, Weights along>
-struct Separable {
-    static constexpr int side = down.side, sums = 1;
-    static_assert(side == along.side);
-
-    template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
-        result[0] = weighted(down, [&](int i) { return widen(rows[i]); });
-    }
-    [[gnu::always_inline]] static auto row(auto near, auto) {
-        return saturate(weighted(along, [&](int i) { return near(0, i - side / 2); }));
-    }
-
-private:
-    [[gnu::always_inline]] static auto weighted(const Weights& weights, auto sumAt) {
-        auto result = weights.of[0] * sumAt(0);
-        for (int i = 1; i < side; ++i) {
-            result = result + weights.of[i] * sumAt(i);
-        }
-        return result;
-    }
-};
-
 // The 5x5 masks are the same from all sides. Their sums have the weights of the outer, the inner and the
 // middle column, factored so that few multiplications are left.
 struct Gauss5x5 {
@@ -250,42 +224,48 @@ struct Laplace5x5 {
 
 // ---- The way through an image -----------------------------------------------------------------------------
 
-// The sums of a strip's columns, for `rowCount` rows of results: neighbouring rows share some of the work.
-template <class Mask, Layout layout, class S, class D, int rowCount>
+// The sums of a strip's columns, for up to `rowCount` rows of results: neighbouring rows share some of the
+// work.
+template <class Mask, class S, class D, int rowCount>
 class ColumnSums {
 public:
     static constexpr int64_t stripWidth = 512 / sizeof(D); // they stay in the first cache
 
     // Down the columns, those of the border included.
-    [[gnu::always_inline]] void add(const Region<S, D>& strip) {
+    [[gnu::always_inline]] void add(const Region<S, D>& strip, Layout layout) {
         constexpr int inputs = Mask::side + rowCount - 1;
+        const int64_t border = Mask::side / 2 * layout.channels;
+        const int64_t height = strip.height;
         const S* input[inputs];
         for (int k = 0; k < inputs; ++k) {
             input[k] = strip.srcRow(k - Mask::side / 2) - border;
         }
         coverWithVectors<V>(strip.width + 2 * border, [&](int64_t i, auto lanes) {
             V rows[inputs];
-            for (int k = 0; k < inputs; ++k) {
+            for (int k = 0; k < Mask::side - 1; ++k) {
                 rows[k] = shift(lanes.load(input[k] + i));
             }
-            for (int k = 0; k < rowCount; ++k) {
-                Sums<V> results[Mask::sums];
-                Mask::columns(rows + k, results);
-                for (int j = 0; j < Mask::sums; ++j) {
-                    store(sums[k][j] + i, results[j].low);
-                    store(sums[k][j] + i + lanesOf<Lanes>, results[j].high);
+            unrolled<rowCount>([&](auto k) {
+                if (k < height) {
+                    rows[k + Mask::side - 1] = shift(lanes.load(input[k + Mask::side - 1] + i));
+                    Sums<V> results[Mask::sums];
+                    Mask::columns(rows + k, results);
+                    for (int j = 0; j < Mask::sums; ++j) {
+                        store(sums[k][j] + i, results[j].low);
+                        store(sums[k][j] + i + lanesOf<Lanes>, results[j].high);
+                    }
                 }
-            }
+            });
         });
     }
 
     // Along a row, which gives its results.
-    [[gnu::always_inline]] void combine(const Region<S, D>& strip, int row) const {
+    [[gnu::always_inline]] void combine(const Region<S, D>& strip, Layout layout, int row) const {
         const S* pixels = strip.srcRow(row);
         D* out = strip.dstRow(row);
         coverWithVectors<V>(strip.width, [&](int64_t i, auto lanes) {
             auto near = [&](int which, int distance) {
-                const auto* p = sums[row][which] + border + i + distance * layout.channels;
+                const auto* p = sums[row][which] + i + (Mask::side / 2 + distance) * layout.channels;
                 return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
             };
             V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
@@ -303,30 +283,35 @@ private:
     using Lanes = typename Sums<V>::Lanes;
     [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
 
-    static constexpr int border = Mask::side / 2 * layout.channels;
     static constexpr int rowLength = stripWidth + 32; // whole cache lines
-    static_assert(2 * border + lanesOf<V> <= 32);
+    static_assert(Mask::side / 2 * 8 + lanesOf<V> <= 32);
     alignas(64) LaneOf<Lanes> sums[rowCount][Mask::sums][rowLength];
 };
 
-template <class Mask, Layout layout, class S, class D, int rowsAtOnce = Mask::sums == 1 ? 4 : 1>
-static StatusCode filter(const Region<S, D>& region) {
+template <class Mask, int rowsAtOnce, class S, class D>
+[[gnu::always_inline]] static inline void filterRows(const Region<S, D>& region, Layout layout) {
     const bool isLarge = region.width * region.height * sizeof(D) > 1 << 22;
-    ColumnSums<Mask, layout, S, D, rowsAtOnce> sums;
-    int64_t y = 0;
-    for (; y <= region.height - rowsAtOnce; y += rowsAtOnce) {
-        region.rows(y).inStrips(sums.stripWidth, [&](const Region<S, D>& strip) {
-            sums.add(strip);
-            for (int row = 0; row < rowsAtOnce; ++row) {
-                if (isLarge) { // what the next rows need is on its way while this one is worked on
-                    prefetch(strip.srcRow(row + rowsAtOnce + Mask::side / 2), strip.width);
-                    prefetch(strip.dstRow(row + rowsAtOnce), strip.width);
+    ColumnSums<Mask, S, D, rowsAtOnce> sums;
+    for (int64_t y = 0; y < region.height; y += rowsAtOnce) {
+        region.rows(y, rowsAtOnce)
+            .inStrips(sums.stripWidth, [&] [[gnu::always_inline]] (const Region<S, D>& strip) {
+                sums.add(strip, layout);
+                for (int row = 0; row < strip.height; ++row) {
+                    if (isLarge) { // what the next rows need is on its way while this one is worked on
+                        prefetch(strip.srcRow(row + rowsAtOnce + Mask::side / 2), strip.width);
+                        prefetch(strip.dstRow(row + rowsAtOnce), strip.width);
+                    }
+                    sums.combine(strip, layout, row);
                 }
-                sums.combine(strip, row);
-            }
-        });
+            });
     }
-    return y < region.height ? filter<Mask, layout, S, D, 1>(region.rows(y)) : vekStsNoErr;
+}
+
+// Code of its own for a layout is up to 1.4 times as fast: the compiler sees which neighbours share vectors.
+template <class Mask, Layout layout, class S, class D>
+static StatusCode filter(const Region<S, D>& region) {
+    filterRows<Mask, Mask::sums == 1 ? 4 : 1>(region, layout);
+    return vekStsNoErr;
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------
@@ -387,16 +372,24 @@ EXPORT(vekiFilterSobelVert_16s_AC4R) = fixedFilter<VerticalEdges<2>, AC4>;
 
 // ---- What no export reaches -------------------------------------------------------------------------------
 
-// Row by row, which is half as much to compile.
+// The same code for all layouts, and row by row: there is much less to compile.
+template <class Mask, class S, class D>
+[[gnu::noinline]] static void filterAnyLayout(const Region<S, D>& region, Layout layout) {
+    filterRows<Mask, 1>(region, layout);
+}
+
 template <class Mask, Layout layout, class S, class D>
-static StatusCode rowByRow(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
+static StatusCode anyFilter(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
     return checkedFilter<layout, Mask::side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side,
-                                                      filter<Mask, layout, S, D, 1>);
+                                                      [](const Region<S, D>& region) {
+                                                          filterAnyLayout<Mask>(region, layout);
+                                                          return vekStsNoErr;
+                                                      });
 }
 
 template <class Mask, class T>
-constexpr Layouts<T> everyLayout = {rowByRow<Mask, C1, T, T>, rowByRow<Mask, C3, T, T>,
-                                    rowByRow<Mask, C4, T, T>, rowByRow<Mask, AC4, T, T>};
+constexpr Layouts<T> everyLayout = {anyFilter<Mask, C1, T, T>, anyFilter<Mask, C3, T, T>,
+                                    anyFilter<Mask, C4, T, T>, anyFilter<Mask, AC4, T, T>};
 
 template <class T>
 constexpr MeansOf<T> meansOf = {
@@ -417,37 +410,81 @@ constexpr DifferencesOf<T> differencesOf = {
     .sobelVert = everyLayout<VerticalEdges<2>, T>,
 };
 
+// Derivatives of bytes are a column of weights times a row of them. Their sums fit 16 bits, so the compiler's
+// own vectors will do.
+struct Weights {
+    int side;
+    int16_t of[5];
+};
+
+template <int side, class S>
+[[gnu::noinline]] static void derive(const Region<S, int16_t>& region, Weights down, Weights along) {
+    constexpr int64_t stripWidth = 1024;
+    int16_t sums[stripWidth + side - 1];
+    for (int64_t y = 0; y < region.height; ++y) {
+        region.rows(y, 1).inStrips(stripWidth, [&](const Region<S, int16_t>& strip) {
+            const S* rows[side];
+            for (int i = 0; i < side; ++i) {
+                rows[i] = strip.srcRow(i - side / 2) - side / 2;
+            }
+            for (int64_t x = 0; x < strip.width + side - 1; ++x) {
+                int16_t sum = 0;
+                for (int i = 0; i < side; ++i) {
+                    sum += down.of[i] * rows[i][x];
+                }
+                sums[x] = sum;
+            }
+            auto* const out = elements(strip.dst);
+            for (int64_t x = 0; x < strip.width; ++x) {
+                int16_t sum = 0;
+                for (int i = 0; i < side; ++i) {
+                    sum += along.of[i] * sums[x + i];
+                }
+                out[x] = sum;
+            }
+        });
+    }
+}
+
+template <Weights down, Weights along, class S>
+static StatusCode derivative(const S* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
+                             RegionSize roiSize) {
+    constexpr int side = down.side;
+    return checkedFilter<C1, side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side,
+                                            [](const Region<S, int16_t>& region) {
+                                                derive<side>(region, down, along);
+                                                return vekStsNoErr;
+                                            });
+}
+
 constexpr Weights smooth111 = {3, {1, 1, 1}}, smooth121 = {3, {1, 2, 1}}, smooth3_10_3 = {3, {3, 10, 3}},
                   smooth5 = {5, {1, 4, 6, 4, 1}}, firstLessLast = {3, {1, 0, -1}},
                   lastLessFirst = {3, {-1, 0, 1}}, second3 = {3, {1, -2, 1}}, first5 = {5, {1, 2, 0, -2, -1}},
                   negativeFirst5 = {5, {-1, -2, 0, 2, 1}}, second5 = {5, {1, 0, -2, 0, 1}};
 
-template <class Mask, class S>
-constexpr ImageFunction<S, int16_t> to16s = rowByRow<Mask, C1, S, int16_t>;
-
 template <class S>
 constexpr DerivativesOf<S, int16_t> derivativesOf = {
-    .scharrHoriz = to16s<Separable<lastLessFirst, smooth3_10_3>, S>,
-    .scharrVert = to16s<Separable<smooth3_10_3, lastLessFirst>, S>,
-    .secondHoriz3x3 = to16s<Separable<second3, smooth121>, S>,
-    .secondVert3x3 = to16s<Separable<smooth121, second3>, S>,
+    .scharrHoriz = derivative<lastLessFirst, smooth3_10_3>,
+    .scharrVert = derivative<smooth3_10_3, lastLessFirst>,
+    .secondHoriz3x3 = derivative<second3, smooth121>,
+    .secondVert3x3 = derivative<smooth121, second3>,
 };
 template <class S>
 constexpr WideDifferencesOf<S> wideDifferencesOf = {
-    .laplace3x3 = to16s<Hipass<3>, S>,
-    .laplace5x5 = to16s<Laplace5x5, S>,
-    .prewittVert = to16s<Separable<smooth111, firstLessLast>, S>,
-    .sobelHoriz = to16s<Separable<lastLessFirst, smooth121>, S>,
-    .sobelVert = to16s<Separable<smooth121, firstLessLast>, S>,
-    .cross3x3 = to16s<Separable<lastLessFirst, firstLessLast>, S>,
+    .laplace3x3 = anyFilter<Hipass<3>, C1>,
+    .laplace5x5 = anyFilter<Laplace5x5, C1>,
+    .prewittVert = derivative<smooth111, firstLessLast>,
+    .sobelHoriz = derivative<lastLessFirst, smooth121>,
+    .sobelVert = derivative<smooth121, firstLessLast>,
+    .cross3x3 = derivative<lastLessFirst, firstLessLast>,
 };
 template <class S>
 constexpr WideDerivativesOf<S, int16_t> wideDerivativesOf = {
-    .firstHoriz5x5 = to16s<Separable<negativeFirst5, smooth5>, S>,
-    .firstVert5x5 = to16s<Separable<smooth5, first5>, S>,
-    .secondHoriz5x5 = to16s<Separable<second5, smooth5>, S>,
-    .secondVert5x5 = to16s<Separable<smooth5, second5>, S>,
-    .cross5x5 = to16s<Separable<negativeFirst5, first5>, S>,
+    .firstHoriz5x5 = derivative<negativeFirst5, smooth5>,
+    .firstVert5x5 = derivative<smooth5, first5>,
+    .secondHoriz5x5 = derivative<second5, smooth5>,
+    .secondVert5x5 = derivative<smooth5, second5>,
+    .cross5x5 = derivative<negativeFirst5, first5>,
 };
 
 const FixedFilterKernels* fixedFilterKernels() {
