@@ -22,17 +22,21 @@ template <class V>
 // Sums for the elements of a vector, in lanes of twice the width. They may wrap on the way to a result that
 // fits.
 template <class V>
-struct Sums {
+struct WideSums {
     using Lanes = std::conditional_t<sizeof(LaneOf<V>) == 1, u16x8, u32x4>;
     Lanes low, high;
 
     template <class Op>
-    [[gnu::always_inline]] Sums each(Op op) const {
+    [[gnu::always_inline]] WideSums each(Op op) const {
         return {op(low), op(high)};
     }
-    [[gnu::always_inline]] friend Sums operator+(Sums a, Sums b) { return {a.low + b.low, a.high + b.high}; }
-    [[gnu::always_inline]] friend Sums operator-(Sums a, Sums b) { return {a.low - b.low, a.high - b.high}; }
-    [[gnu::always_inline]] friend Sums operator*(int weight, Sums a) {
+    [[gnu::always_inline]] friend WideSums operator+(WideSums a, WideSums b) {
+        return {a.low + b.low, a.high + b.high};
+    }
+    [[gnu::always_inline]] friend WideSums operator-(WideSums a, WideSums b) {
+        return {a.low - b.low, a.high - b.high};
+    }
+    [[gnu::always_inline]] friend WideSums operator*(int weight, WideSums a) {
         const bool shift = (weight & (weight - 1)) == 0;
         constexpr bool canMultiply = sizeof(LaneOf<V>) == 1 || targetLevel >= levelY8;
         const Lanes weights = shift || !canMultiply ? broadcast<Lanes>(weight) : inRegister<Lanes>(weight);
@@ -41,16 +45,16 @@ struct Sums {
 };
 
 template <class V>
-[[gnu::always_inline]] static inline Sums<V> widen(V v) {
+[[gnu::always_inline]] static inline WideSums<V> widen(V v) {
     asm("" : "+x"(v)); // or the compiler loads each half by itself
-    using Lanes = typename Sums<V>::Lanes;
+    using Lanes = typename WideSums<V>::Lanes;
     return {widenLow<Lanes>(v), widenHigh<Lanes>(v)};
 }
 
 // a + weight * b
 template <int weight = 1, class V>
-[[gnu::always_inline]] static inline Sums<V> sum(V a, V b) {
-    using Lanes = typename Sums<V>::Lanes;
+[[gnu::always_inline]] static inline WideSums<V> sum(V a, V b) {
+    using Lanes = typename WideSums<V>::Lanes;
     const auto [low, high] = interleave(a, b);
     if constexpr (sizeof(LaneOf<V>) == 1) {
         const i8x16 weights = i8x16(broadcast<i16x8>(weight * 256 + 1));
@@ -64,7 +68,7 @@ template <int weight = 1, class V>
 // ---- Results ----------------------------------------------------------------------------------------------
 
 template <class V>
-[[gnu::always_inline]] static inline V saturate(Sums<V> sums) {
+[[gnu::always_inline]] static inline V saturate(WideSums<V> sums) {
     using Signed = std::conditional_t<sizeof(LaneOf<V>) == 1, i16x8, i32x4>;
     return pack<V>(Signed(sums.low), Signed(sums.high));
 }
@@ -115,7 +119,7 @@ struct HorizontalEdges {
     static constexpr int side = 3, sums = 1;
 
     template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+    [[gnu::always_inline]] static void columns(const V rows[], WideSums<V> result[]) {
         result[0] = sum<-1>(rows[2], rows[0]);
     }
     [[gnu::always_inline]] static auto row(auto near, auto) {
@@ -128,7 +132,7 @@ struct VerticalEdges {
     static constexpr int side = 3, sums = 1;
 
     template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+    [[gnu::always_inline]] static void columns(const V rows[], WideSums<V> result[]) {
         result[0] = sum<middle>(rows[0], rows[1]) + widen(rows[2]);
     }
     [[gnu::always_inline]] static auto row(auto near, auto) { return saturate(near(0, -1) - near(0, 1)); }
@@ -138,7 +142,7 @@ struct Gauss3x3 {
     static constexpr int side = 3, sums = 1;
 
     template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+    [[gnu::always_inline]] static void columns(const V rows[], WideSums<V> result[]) {
         result[0] = sum<2>(rows[0], rows[1]) + widen(rows[2]);
     }
     [[gnu::always_inline]] static auto row(auto near, auto) {
@@ -153,7 +157,7 @@ struct PlainSum {
     static constexpr int side = maskSide, sums = 1;
 
     template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
+    [[gnu::always_inline]] static void columns(const V rows[], WideSums<V> result[]) {
         result[0] = sum(rows[0], rows[1]) + widen(rows[2]);
         if (side == 5) {
             result[0] = result[0] + sum(rows[3], rows[4]);
@@ -191,9 +195,10 @@ struct Gauss5x5 {
     static constexpr int side = 5, sums = 3;
 
     template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
-        const Sums<V> outer = sum(rows[0], rows[4]), inner = sum(rows[1], rows[3]), middle = widen(rows[2]);
-        const Sums<V> both = inner + middle, tenfold = 10 * both, shared = outer + 3 * (both + middle);
+    [[gnu::always_inline]] static void columns(const V rows[], WideSums<V> result[]) {
+        const WideSums<V> outer = sum(rows[0], rows[4]), inner = sum(rows[1], rows[3]),
+                          middle = widen(rows[2]);
+        const WideSums<V> both = inner + middle, tenfold = 10 * both, shared = outer + 3 * (both + middle);
         result[0] = 2 * shared + inner;                    //  2  7  12
         result[1] = 7 * shared + tenfold;                  //  7 31  52
         result[2] = 6 * result[0] + tenfold + 45 * middle; // 12 52 127
@@ -210,9 +215,9 @@ struct Laplace5x5 {
     static constexpr int side = 5, sums = 3;
 
     template <class V>
-    [[gnu::always_inline]] static void columns(const V rows[], Sums<V> result[]) {
-        const Sums<V> outer = sum(rows[0], rows[4]), inner = 3 * sum(rows[1], rows[3]),
-                      middle = widen(rows[2]);
+    [[gnu::always_inline]] static void columns(const V rows[], WideSums<V> result[]) {
+        const WideSums<V> outer = sum(rows[0], rows[4]), inner = 3 * sum(rows[1], rows[3]),
+                          middle = widen(rows[2]);
         result[0] = outer + inner + 4 * middle;           //  1  3  4, to be subtracted
         result[1] = 3 * (2 * middle - outer);             // -3  0  6
         result[2] = 4 * (5 * middle - outer) + 2 * inner; // -4  6 20
@@ -248,7 +253,7 @@ public:
             unrolled<rowCount>([&](auto k) {
                 if (k < height) {
                     rows[k + Mask::side - 1] = shift(lanes.load(input[k + Mask::side - 1] + i));
-                    Sums<V> results[Mask::sums];
+                    WideSums<V> results[Mask::sums];
                     Mask::columns(rows + k, results);
                     for (int j = 0; j < Mask::sums; ++j) {
                         store(sums[k][j] + i, results[j].low);
@@ -266,7 +271,7 @@ public:
         coverWithVectors<V>(strip.width, [&](int64_t i, auto lanes) {
             auto near = [&](int which, int distance) {
                 const auto* p = sums[row][which] + i + (Mask::side / 2 + distance) * layout.channels;
-                return Sums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
+                return WideSums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
             };
             V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
             if (layout.keepsAlpha) {
@@ -280,7 +285,7 @@ private:
     // Unsigned 16-bit elements are treated as signed ones, 32768 less. Their means come out as much less.
     static constexpr bool shifted = std::is_same_v<D, uint16_t>;
     using V = Vector<std::conditional_t<shifted, int16_t, D>>;
-    using Lanes = typename Sums<V>::Lanes;
+    using Lanes = typename WideSums<V>::Lanes;
     [[gnu::always_inline]] static V shift(V v) { return shifted ? V(u16x8(v) ^ 0x8000) : v; }
 
     static constexpr int rowLength = stripWidth + 32; // whole cache lines
