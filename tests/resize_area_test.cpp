@@ -1,7 +1,9 @@
 #include "image/resize/kernels.h"
 #include "kernels.h"
 
-namespace zelto {
+using namespace zelto;
+
+namespace {
 
 // What a box covers along an axis, whose lines count from the first one that boxes touch.
 struct Box {
@@ -59,12 +61,12 @@ struct Axis {
     }
 };
 
-static float part(float value, double share) {
+float part(float value, double share) {
     return float(double(value) * share);
 }
 
 // The sum of a box's whole columns, in the order in which one channel adds them.
-static float addInEights(float sum, const std::vector<float>& columns, int first, int count) {
+float addInEights(float sum, const std::vector<float>& columns, int first, int count) {
     const int apart = -first & 3, end = first + count;
     int i = first;
     if (count >= apart + 8) {
@@ -87,7 +89,7 @@ static float addInEights(float sum, const std::vector<float>& columns, int first
 }
 
 // Floats have an order of their own for squares of 2, 4, 8 or 16 pixels a side.
-static float sumSquare(int side, bool last, auto at) {
+float sumSquare(int side, bool last, auto at) {
     auto down = [&](int i) -> float {
         if (side == 4 && !last) {
             return (at(i, 0) + at(i, 1)) + (at(i, 2) + at(i, 3));
@@ -112,12 +114,12 @@ struct Reduction {
 };
 
 template <class T>
-static T toPixel(double mean) {
+T toPixel(double mean) {
     return std::is_same_v<T, float> ? T(mean) : T(std::trunc(mean + (mean < 0 ? -0.5 : 0.5)));
 }
 
 template <class T>
-static void reduce(const Reduction& given, const Image<T>& src, const Image<T>& dst) {
+void reduce(const Reduction& given, const Image<T>& src, const Image<T>& dst) {
     constexpr bool floats = std::is_same_v<T, float>;
     const Axis x(src.size.width, dst.size.width, given.xFactor, given.xShift),
         y(src.size.height, dst.size.height, given.yFactor, given.yShift);
@@ -185,7 +187,7 @@ static void reduce(const Reduction& given, const Image<T>& src, const Image<T>& 
     }
 }
 
-static const std::vector<Reduction> reductions = {
+const std::vector<Reduction> reductions = {
     // whole boxes
     {{2, 2}, 0.5, 0.5},
     {{32, 6}, 0.5, 0.5},
@@ -225,7 +227,7 @@ static const std::vector<Reduction> reductions = {
 
 // Every value to the bit: sums of floats depend on their order.
 template <class T>
-static void expectReduced(Layout layout, const std::vector<T>& values, auto resize) {
+void expectReduced(Layout layout, const std::vector<T>& values, auto resize) {
     for (const Reduction& given : reductions) {
         SCOPED_TRACE(testing::Message()
                      << given.src.width << " x " << given.src.height << " by " << given.xFactor << ", "
@@ -262,7 +264,7 @@ TEST(ResizeArea, MeansAreExactForEveryFactor) {
 }
 
 // What exports make of a reduction, for functions that none reaches.
-static ResizeState stateOf(const Reduction& given, RegionSize srcSize, RegionSize dstSize) {
+ResizeState stateOf(const Reduction& given, RegionSize srcSize, RegionSize dstSize) {
     auto axis = [](int srcLength, int dstLength, double factor, double shift) {
         const Axis a(srcLength, dstLength, factor, shift);
         return ResizeAxis{srcLength, a.from, a.count, a.ratio, 0 - shift / factor, 0, 0};
@@ -392,4 +394,4 @@ TEST(ResizeArea, PowersOfTwoLieByWidthThenHeight) {
     });
 }
 
-} // namespace zelto
+} // namespace

@@ -5,7 +5,9 @@
 #include <immintrin.h>
 #include <optional>
 
-namespace zelto {
+using namespace zelto;
+
+namespace {
 
 // Cubic and Lanczos resize to the last bit: every term, and the order in which terms are added, is written
 // down here for each level. Orders are taps, added from left to right, brackets first.
@@ -20,7 +22,7 @@ struct TapOrders {
     std::string sideRow = "";
 };
 
-static TapOrders ordersOf(int taps, Layout layout) {
+TapOrders ordersOf(int taps, Layout layout) {
     const bool mx = currentLevel() == levelMx, e9 = currentLevel() == levelE9, one = layout == C1;
     TapOrders orders;
     if (taps == 4) {
@@ -93,7 +95,7 @@ struct Terms {
     std::optional<float> of[6];
 };
 
-static std::optional<float> add(const char*& order, const Terms& terms) {
+std::optional<float> add(const char*& order, const Terms& terms) {
     std::optional<float> sum;
     for (; *order && *order != ')'; ++order) {
         const std::optional<float> next = *order == '(' ? add(++order, terms) : terms.of[*order - '0'];
@@ -102,7 +104,7 @@ static std::optional<float> add(const char*& order, const Terms& terms) {
     return sum;
 }
 
-static float addUp(const std::string& order, const Terms& terms) {
+float addUp(const std::string& order, const Terms& terms) {
     const char* text = order.c_str();
     return *add(text, terms);
 }
@@ -119,7 +121,7 @@ struct Taps {
     Terms weights;
 };
 
-static double cubicWeight(int32_t mode, double a) {
+double cubicWeight(int32_t mode, double a) {
     const double q = a * a;
     switch (a < 2 ? mode : 0) {
     case resizeModeCubic:
@@ -134,7 +136,7 @@ static double cubicWeight(int32_t mode, double a) {
     return 0;
 }
 
-static Taps tapsOf(const Axis& axis, int32_t mode, int i) {
+Taps tapsOf(const Axis& axis, int32_t mode, int i) {
     const int count = mode == resizeModeLanczos ? 6 : 4;
     const double s = ((axis.first + i + 0.5) * (1 / axis.factor) - 0.5) + (0 - axis.shift / axis.factor);
     const float fraction = float(s - std::floor(s));
@@ -165,7 +167,7 @@ static Taps tapsOf(const Axis& axis, int32_t mode, int i) {
 }
 
 // Taps on an edge pixel become one term in the place of the outermost.
-static Taps merged(Taps taps, int count, int srcSize) {
+Taps merged(Taps taps, int count, int srcSize) {
     auto merge = [&](int from, int to, int place) {
         float sum = *taps.weights.of[from];
         for (int k = from + 1; k < to; ++k) {
@@ -382,23 +384,34 @@ void expectEveryBit(Call call, int slope) {
                   &ResizeKernelsOf<T>::kernels, expect);
 }
 
-TEST(ResizeTaps, FollowTheLevelsOrderToTheLastBit) {
-    for (int32_t mode :
-         {resizeModeCubic, resizeModeBSpline, resizeModeCatmullRom, resizeModeB05C03, resizeModeLanczos}) {
-        expectEveryBit<uint8_t>({mode, 1, 1, 0.5, Call::whole}, 1);
-        expectEveryBit<uint8_t>({mode, 4, 0.5, 0, Call::tile}, 4);
+// Each kernel's weights, and every order of addition with one kernel for each number of taps.
+void expectWeights(int32_t mode) {
+    expectEveryBit<uint8_t>({mode, 1, 1, 0.5, Call::whole}, 1);
+    expectEveryBit<uint8_t>({mode, 4, 0.5, 0, Call::tile}, 4);
+}
+
+void expectOrders(int32_t mode) {
+    expectEveryBit<uint8_t>({mode, 0.37, 0.61, 0, Call::tile}, 1);
+    expectEveryBit<uint8_t>({mode, 0.12, 3, 0, Call::whole}, 7);
+    expectEveryBit<uint8_t>({mode, 3, 3, 1, Call::whole}, 4); // a centre a hair before the first pixel
+    // The taps of four columns span 16 pixels, or 17.
+    expectEveryBit<uint8_t>({mode, mode == resizeModeLanczos ? 0.28 : 0.24, 1, 0, Call::whole}, 7);
+    expectEveryBit<uint16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
+    expectEveryBit<int16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
+    expectEveryBit<float>({mode, 1, 1, 0.5, Call::whole}, 1);
+    expectEveryBit<float>({mode, 1.3, 0.5, 0, Call::tile}, 3); // the last weights show their order
+}
+
+TEST(ResizeTaps, CubicsFollowTheLevelsOrderToTheLastBit) {
+    for (int32_t mode : {resizeModeCubic, resizeModeBSpline, resizeModeCatmullRom, resizeModeB05C03}) {
+        expectWeights(mode);
     }
-    for (int32_t mode : {resizeModeBSpline, resizeModeLanczos}) {
-        expectEveryBit<uint8_t>({mode, 0.37, 0.61, 0, Call::tile}, 1);
-        expectEveryBit<uint8_t>({mode, 0.12, 3, 0, Call::whole}, 7);
-        expectEveryBit<uint8_t>({mode, 3, 3, 1, Call::whole}, 4); // a centre a hair before the first pixel
-        // The taps of four columns span 16 pixels, or 17.
-        expectEveryBit<uint8_t>({mode, mode == resizeModeLanczos ? 0.28 : 0.24, 1, 0, Call::whole}, 7);
-        expectEveryBit<uint16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
-        expectEveryBit<int16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
-        expectEveryBit<float>({mode, 1, 1, 0.5, Call::whole}, 1);
-        expectEveryBit<float>({mode, 1.3, 0.5, 0, Call::tile}, 3); // the last weights show their order
-    }
+    expectOrders(resizeModeBSpline);
+}
+
+TEST(ResizeTaps, LanczosFollowsTheLevelsOrderToTheLastBit) {
+    expectWeights(resizeModeLanczos);
+    expectOrders(resizeModeLanczos);
 }
 
 // The other kernels give the same pictures, but for the last bits. They make no difference between a source
@@ -468,4 +481,4 @@ TEST(ResizeTaps, CubicByDifferencesAndLanczosWithinAPictureGiveTheSame) {
     expectOtherKernels<float>();
 }
 
-} // namespace zelto
+} // namespace

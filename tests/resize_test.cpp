@@ -1,7 +1,9 @@
 #include "frame.h"
 #include "image/resize/kernels.h"
 
-namespace zelto {
+using namespace zelto;
+
+namespace {
 
 using ResizeFunction = decltype(&vekiResizeSqrPixel_8u_C1R);
 
@@ -9,28 +11,27 @@ struct Resize {
     Layout layout;
     ResizeFunction function;
 };
-static const Resize resizes[] = {{C1, vekiResizeSqrPixel_8u_C1R}, {AC4, vekiResizeSqrPixel_8u_AC4R}};
+const Resize resizes[] = {{C1, vekiResizeSqrPixel_8u_C1R}, {AC4, vekiResizeSqrPixel_8u_AC4R}};
 
-static constexpr int32_t everyMode[] = {resizeModeNearest, resizeModeLinear,     resizeModeCubic,
-                                        resizeModeBSpline, resizeModeCatmullRom, resizeModeB05C03,
-                                        resizeModeSuper,   resizeModeLanczos};
+constexpr int32_t everyMode[] = {resizeModeNearest,    resizeModeLinear, resizeModeCubic, resizeModeBSpline,
+                                 resizeModeCatmullRom, resizeModeB05C03, resizeModeSuper, resizeModeLanczos};
 
 struct Mapping {
     double xFactor, yFactor, xShift = 0, yShift = 0;
 };
 
-static RegionRect whole(RegionSize size) {
+RegionRect whole(RegionSize size) {
     return {0, 0, size.width, size.height};
 }
 
-static int32_t bufferSize(RegionRect srcRoi, RegionRect dstRoi, int32_t channels, int32_t interpolation) {
+int32_t bufferSize(RegionRect srcRoi, RegionRect dstRoi, int32_t channels, int32_t interpolation) {
     int32_t size = -1;
     EXPECT_EQ(vekiResizeGetBufSize(&srcRoi, &dstRoi, channels, interpolation, &size), vekStsNoErr);
     return size;
 }
 
 // A call from whole image to whole image, with the least buffer that may be given, at an odd address.
-static auto resized(const Resize& resize, int32_t mode, std::function<Mapping(RegionSize, RegionSize)> map) {
+auto resized(const Resize& resize, int32_t mode, std::function<Mapping(RegionSize, RegionSize)> map) {
     return [=](const uint8_t* src, int srcStep, RegionSize srcSize, uint8_t* dst, int dstStep,
                RegionSize dstSize) {
         const RegionRect from = whole(srcSize), to = whole(dstSize);
@@ -42,7 +43,7 @@ static auto resized(const Resize& resize, int32_t mode, std::function<Mapping(Re
 }
 
 // What a source pixel at distance t weighs.
-static double weight(int32_t mode, double t) {
+double weight(int32_t mode, double t) {
     t = std::abs(t);
     // The cubics in their usual form, by the parameters of the family.
     auto cubic = [t](double b, double c) {
@@ -70,7 +71,7 @@ static double weight(int32_t mode, double t) {
 }
 
 // The pixels of a row or column that make the i-th of the destination, with their weights.
-static std::vector<std::pair<int, double>> tapsOf(int32_t mode, int i, int srcSize, double factor) {
+std::vector<std::pair<int, double>> tapsOf(int32_t mode, int i, int srcSize, double factor) {
     std::vector<std::pair<int, double>> taps;
     if (mode == resizeModeNearest) {
         return {{int((i + 0.5) / factor - 1e-10), 1}};
@@ -91,7 +92,7 @@ static std::vector<std::pair<int, double>> tapsOf(int32_t mode, int i, int srcSi
     return taps;
 }
 
-static int32_t modeFor(int32_t mode, RegionSize src) {
+int32_t modeFor(int32_t mode, RegionSize src) {
     const int smaller = std::min(src.width, src.height);
     mode = mode == resizeModeLanczos && smaller < 6 ? int32_t(resizeModeCubic) : mode;
     return mode >= resizeModeCubic && mode <= resizeModeB05C03 && smaller < 4 ? int32_t(resizeModeLinear)
@@ -183,7 +184,7 @@ constexpr DataType typeOf = sizeof(T) == 1               ? type8u
 
 // The same as resized() for types and layouts that no export has.
 template <class T>
-static auto resizedByMain(Layout layout, int32_t mode, Mapping m) {
+auto resizedByMain(Layout layout, int32_t mode, Mapping m) {
     return [=](const T* src, int srcStep, RegionSize srcSize, T* dst, int dstStep, RegionSize dstSize) {
         const Mapped x(srcSize.width, dstSize.width, m.xFactor, m.xShift);
         const Mapped y(srcSize.height, dstSize.height, m.yFactor, m.yShift);
@@ -214,12 +215,12 @@ struct Between {
     float sum(float a, float b) const { return (1 - float(fraction)) * a + float(fraction) * b; }
 };
 
-static uint8_t linear(const Between& x, const Between& y, uint8_t a, uint8_t b, uint8_t c, uint8_t d) {
+uint8_t linear(const Between& x, const Between& y, uint8_t a, uint8_t b, uint8_t c, uint8_t d) {
     return y.outside ? (x.sum(a, b) + 8192) >> 14
                      : (y.sum((x.sum(a, b) + 128) >> 8, (x.sum(c, d) + 128) >> 8) + (1 << 19)) >> 20;
 }
 
-static float linear(const Between& x, const Between& y, float a, float b, float c, float d) {
+float linear(const Between& x, const Between& y, float a, float b, float c, float d) {
     auto across = [&](float left, float right) {
         return x.outside ? left : left + (right - left) * float(x.fraction);
     };
@@ -227,7 +228,7 @@ static float linear(const Between& x, const Between& y, float a, float b, float 
 }
 
 template <class T>
-static T linear(const Between& x, const Between& y, T a, T b, T c, T d) {
+T linear(const Between& x, const Between& y, T a, T b, T c, T d) {
     auto whole = [](int sum) { return (sum + 8192) >> 14; };
     return T(whole(y.sum(whole(x.sum(a, b)), whole(x.sum(c, d)))));
 }
@@ -287,13 +288,18 @@ TEST(Resize, NearestAndLinearAreExact) {
 }
 
 template <class T>
-static bool isNear(T a, T b) {
+bool isNear(T a, T b) {
     return std::is_same_v<T, float> ? sameBits(a, b) : std::abs(int(a) - int(b)) <= 1;
 }
 
-// Each channel and each plane becomes what an image of its own would.
 template <class T>
-static void expectChannelsAlike() {
+struct ResizeOf : testing::Test {};
+using ResizeTypes = testing::Types<uint8_t, uint16_t, int16_t, float>;
+TYPED_TEST_SUITE(ResizeOf, ResizeTypes);
+
+// Each channel and each plane becomes what an image of its own would.
+TYPED_TEST(ResizeOf, ChannelsDontMix) {
+    using T = TypeParam;
     for (int32_t mode : everyMode) {
         for (Mapping m : {Mapping{0.5, 0.5}, {0.37, 0.71}, {0.11, 0.2}, {1.7, 1.3, 0.4, 0.8}}) {
             if (mode == resizeModeSuper && m.xFactor > 1) {
@@ -336,15 +342,8 @@ static void expectChannelsAlike() {
     }
 }
 
-TEST(Resize, ChannelsDontMix) {
-    expectChannelsAlike<uint8_t>();
-    expectChannelsAlike<uint16_t>();
-    expectChannelsAlike<int16_t>();
-    expectChannelsAlike<float>();
-}
-
 template <class T>
-static void expectPlanesAlike() {
+void expectPlanesAlike() {
     static constexpr RegionSize size = {37, 20}, made = {23, 12};
     constexpr int srcStep = size.width * sizeof(T), dstStep = made.width * sizeof(T);
     const std::vector<T> src = finiteValues<T>();
@@ -384,7 +383,7 @@ TEST(Resize, PlanesAreImages) {
 
 // Far from the edges two kernels are the same but for rounding.
 template <class T>
-static void expectSameKernel(int slot, int other, int channels) {
+void expectSameKernel(int slot, int other, int channels) {
     constexpr int size = 40, written = 24;
     const std::vector<T> src = finiteValues<T>();
     std::vector<uint8_t> buffer(1 << 16);
@@ -599,4 +598,4 @@ TEST(Resize, Errors) {
     }
 }
 
-} // namespace zelto
+} // namespace
