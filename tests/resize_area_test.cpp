@@ -208,6 +208,7 @@ const std::vector<Reduction> reductions = {
     {{101, 33}, 0.21, 0.13},
     {{400, 50}, 0.043, 0.04},
     {{1300, 5}, 0.93, 0.7},
+    {{460, 420}, 0.97, 0.7}, // several strips of many rows
     {{1100, 3}, 0.0023, 0.4},
     // boxes that begin within a line or outside the image
     {{33, 17}, 0.5, 0.5, 0.5, 0.5},

@@ -24,23 +24,26 @@ template <class V>
 }
 
 // The same for many elements of T. Bytes hardly ever need doubles: with most parts, the first 16 bits of the
-// part and the rest as floats give the same products. Whether they do is tried with all odd bytes; the others
-// are multiples of these by a power of two. Always in doubles, reductions take 1.4 times as long.
+// part and the rest as floats give the same products. Always in doubles, reductions take 1.4 times as long.
 template <class T>
 class Share {
 public:
-    explicit Share(double value) : part(value), inFloats(part == 0) {
-        if (sizeof(T) == 1 && part > 0) {
-            const uint32_t bits = __builtin_bit_cast(uint32_t, float(part));
-            high = __builtin_bit_cast(float, bits & 0xFFFFFF00);
-            low = float(part - double(high));
-            i32x4 wrong{};
-            for (f32x4 v = {1, 3, 5, 7}; v[0] < 256; v += 8) {
-                wrong |= share(v, part) != v * high + v * low;
-            }
-            inFloats = _mm_movemask_epi8(__m128i(wrong)) == 0;
-        }
+    Share(double value, bool floatsWillDo) : part(value), inFloats(floatsWillDo) {
+        high = __builtin_bit_cast(float, __builtin_bit_cast(uint32_t, float(part)) & 0xFFFFFF00);
+        low = float(part - double(high));
     }
+
+    // Tried with all odd bytes; the others are multiples of these by a power of two.
+    static bool fitsFloats(double part) {
+        const Share parts(part, true);
+        i32x4 wrong{};
+        f32x4 v = {1, 3, 5, 7};
+        for (int i = 0; i < 32; ++i, v += 8) {
+            wrong |= share(v, part) != v * parts.high + v * parts.low;
+        }
+        return _mm_movemask_epi8(__m128i(wrong)) == 0;
+    }
+
     [[gnu::always_inline]] FloatVector of(FloatVector v) const {
         if (std::is_same_v<T, float> && part == 0) {
             return broadcast<FloatVector>(-0.0f); // changes no sum, while v may be infinite
@@ -50,7 +53,7 @@ public:
 
 private:
     double part;
-    float high = 0, low = 0;
+    float high, low;
     bool inFloats;
 };
 
@@ -72,13 +75,18 @@ static void addBytes(const uint8_t* const* rows, int rowCount, int64_t count, bo
     });
 }
 
+// Whether floats will do for what a box covers of its outermost rows.
+struct InFloats {
+    bool before, behind;
+};
+
 // What a box covers of `count` elements of a row, from `left` on.
 template <class T>
-static void sumRows(const Region<T>& image, int64_t height, const Box& box, int64_t left, int64_t count,
-                    float* sums) {
+static void sumRows(const Region<T>& image, int64_t height, const Box& box, InFloats inFloats, int64_t left,
+                    int64_t count, float* sums) {
     auto row = [&](int64_t y) { return image.srcRow(std::clamp<int64_t>(y, 0, height - 1)) + left; };
     const T *before = row(box.first - 1), *behind = row(box.first + box.count);
-    const Share<T> first(box.before), last(box.behind);
+    const Share<T> first(box.before, inFloats.before), last(box.behind, inFloats.behind);
     constexpr int most = 16; // at a time
     const T* rows[most];
     int64_t done = 0;
@@ -109,23 +117,29 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, int6
 
 // ---- Columns ---------------------------------------------------------------------------------------------
 
-// Makes a row of `width` pixels of sums longer: what boxes cover beyond an image repeats its outermost
-// columns.
+// What boxes cover beyond an image repeats its outermost columns: `left` pixels of sums before a row of
+// `width`, for which there is room, and `right` behind it.
+template <Layout layout>
+static void repeatOutermost(void* row, int64_t width, int64_t left, int64_t right) {
+    auto copy = [pixels = pixels<layout.channels>(static_cast<float*>(row))](int64_t from, int64_t to) {
+        __builtin_memcpy(pixels + to, pixels + from, (layout.channels - layout.keepsAlpha) * sizeof(float));
+    };
+    for (int64_t i = 0; i < left; ++i) {
+        copy(left, i);
+    }
+    for (int64_t i = left + width; i < left + width + right; ++i) {
+        copy(left + width - 1, i);
+    }
+}
+
+// The same for a row that has to make room itself.
 template <Layout layout>
 static void extendRow(void* pRow, int32_t width, int32_t left, int32_t right) {
-    constexpr int pixel = 4 * layout.channels, used = 4 * (layout.channels - layout.keepsAlpha);
-    auto copy = [row = static_cast<char*>(pRow)](int64_t from, int64_t to) {
-        __builtin_memcpy(row + to * pixel, row + from * pixel, used);
-    };
+    auto* const row = pixels<layout.channels>(static_cast<float*>(pRow));
     for (int64_t i = left > 0 ? width : 0; --i >= 0;) {
-        copy(i, i + left);
+        __builtin_memcpy(row + left + i, row + i, (layout.channels - layout.keepsAlpha) * sizeof(float));
     }
-    for (int64_t i = 1; i < left; ++i) {
-        copy(0, i);
-    }
-    for (int64_t i = 0, last = int64_t(left) + width - 1; i < right; ++i) {
-        copy(last, last + 1 + i);
-    }
+    repeatOutermost<layout>(pRow, width, left, right);
 }
 
 // What a box covers of a row of columns, each of which holds four sums. One channel adds long runs in eight
@@ -171,7 +185,7 @@ template <int few, class Column>
 
 // A row's boxes, as many as are filled at a time.
 struct Strip {
-    // Twice as wide they are up to a fifth faster, but take more of the host's stack than a call may.
+    // More would be hardly faster, and take more of the host's stack than a call may.
     static constexpr int columns = 432;
 
     Box boxes[columns];
@@ -415,9 +429,18 @@ static void resizeByPowersOfTwo(const ResizeState& state, int64_t column, int64_
 
 // ---- All boxes -------------------------------------------------------------------------------------------
 
-// Strips of an image, so that their sums stay in the cache.
+// Rows of the result whose boxes are known.
+struct SomeRows {
+    static constexpr int most = 256;
+
+    int64_t top, count;
+    Boxes boxes;
+    InFloats inFloats[most];
+};
+
+// Strips of these rows, so that their sums stay in the cache.
 template <class T, Layout layout>
-static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes& rows, bool whole) {
+static void resizeByStrips(const ResizeState& state, Boxes columns, const SomeRows& rows, bool whole) {
     // Four sums are added up at a time: of the channels, or of one channel in four rows.
     constexpr int channels = layout.channels, together = channels == 1 ? 4 : 1;
     constexpr int room = Strip::columns + 16;
@@ -429,14 +452,14 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
         const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
                       to = std::clamp<int64_t>(end, from + 1, state.x.size);
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
-            Boxes down = rows;
-            for (int64_t y = 0; y < state.y.count; y += together) {
-                const int count = int(std::min<int64_t>(together, state.y.count - y));
+            Boxes down = rows.boxes;
+            for (int64_t y = 0; y < rows.count; y += together) {
+                const int count = int(std::min<int64_t>(together, rows.count - y));
                 for (int r = 0; r < count; ++r) {
                     float* const row = sums + r * room;
-                    sumRows(image, state.y.size, down.take(), from * channels, (to - from) * channels, row);
-                    extendRow<Layout{channels}>(row, int32_t(to - from), int32_t(from - begin),
-                                                int32_t(end - to));
+                    sumRows(image, state.y.size, down.take(), rows.inFloats[y + r], from * channels,
+                            (to - from) * channels, row + (from - begin) * channels);
+                    repeatOutermost<Layout{channels}>(row, to - from, from - begin, end - to);
                 }
                 if constexpr (channels == 1) {
                     // What is missing of the last four rows becomes columns too, but no means.
@@ -448,10 +471,29 @@ static void resizeByStrips(const ResizeState& state, Boxes columns, const Boxes&
                 }
                 for (int r = 0; r < count; ++r) {
                     storeMeans<T, layout>(boxSums + r * room, state.superScale,
-                                          image.dstRow(y + r) + left * channels, strip.count * channels);
+                                          image.dstRow(rows.top + y + r) + left * channels,
+                                          strip.count * channels);
                 }
             }
         });
+    }
+}
+
+// Whether floats will do for a share takes as long to find out as doubles take for 256 elements. So it is
+// found once for all strips, and not for narrow images.
+template <class T, Layout layout>
+static void resizeByRows(const ResizeState& state, const Boxes& columns, Boxes down, bool whole) {
+    const bool isWide = int64_t(state.x.size) * layout.channels > 256;
+    auto fitsFloats = [=](double part) {
+        return part == 0 || (sizeof(T) == 1 && isWide && Share<T>::fitsFloats(part));
+    };
+    for (int64_t top = 0; top < state.y.count; top += SomeRows::most) {
+        SomeRows rows = {top, std::min<int64_t>(SomeRows::most, state.y.count - top), down, {}};
+        for (int64_t y = 0; y < rows.count; ++y) {
+            const Box box = down.take();
+            rows.inFloats[y] = {fitsFloats(box.before), fitsFloats(box.behind)};
+        }
+        resizeByStrips<T, layout>(state, columns, rows, whole);
     }
 }
 
@@ -480,7 +522,7 @@ void resizeSuper(const ResizeState& state) {
             return resizeByPowersOfTwo(state, column, row);
         }
     }
-    resizeByStrips<T, layout>(state, columns, rows, whole);
+    resizeByRows<T, layout>(state, columns, rows, whole);
 }
 
 template void resizeSuper<uint8_t, C1>(const ResizeState&);
