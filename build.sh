@@ -16,10 +16,13 @@ if [ -n "$missing" ]; then
     DEBIAN_FRONTEND=noninteractive apt-get install -y -qq $missing
 fi
 
+# More compilers than cores, or both builds side by side, take up to a quarter longer.
+export CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$(nproc)}
+
 cmake -S . -B build/native -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING
+cmake --build build/native
 cmake -S . -B build/windows -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING --no-warn-unused-cli \
     -DCMAKE_TOOLCHAIN_FILE=cmake/windows-toolchain.cmake
-# Side by side, so that no core waits for the last files of one.
-printf '%s\n' native windows | xargs -P 2 -I {} cmake --build build/{}
+cmake --build build/windows
 
 (cd build && native/picture)

@@ -9,5 +9,5 @@ git ls-files -co --exclude-standard '*.c' '*.h' '*.cpp' | xargs clang-format --d
 ctest --test-dir build/native --output-on-failure -j "$(nproc)"
 
 cmake -S . -B build/sanitized -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING -DZELTO_SANITIZE=ON
-cmake --build build/sanitized
+cmake --build build/sanitized -j "$(nproc)"
 ctest --test-dir build/sanitized --output-on-failure -j "$(nproc)"
