@@ -283,8 +283,8 @@ static StatusCode convolveInt(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
                 pairTaps<Cell>(pairs.data(), inRow, c.kernel, taps);
                 done = sumWindows<layout, inTurn, Cell>(region, c.kernel, pairs.data(), divide);
             };
-            if constexpr (sizeof(T) == 1 &&
-                          targetLevel >= levelU8) { // others have no fast way to multiply bytes
+            // The lower levels have no fast way to multiply bytes.
+            if constexpr (sizeof(T) == 1 && targetLevel >= levelU8) {
                 if (range.suitsBytes()) {
                     sumInCells(int16_t());
                     return;
