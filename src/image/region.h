@@ -111,6 +111,12 @@ template <class S, class D>
     return {pSrc, srcStep, pDst, dstStep, int64_t(layout.channels) * size.width, size.height};
 }
 
+// An export that works in place, by the function that takes an image to another one.
+template <auto function, class T, class... Parameters>
+static StatusCode inPlace(T* pSrcDst, int32_t srcDstStep, Parameters... parameters) {
+    return function(pSrcDst, srcDstStep, pSrcDst, srcDstStep, parameters...);
+}
+
 // Asks for n elements of a row before they are needed: the processor foresees badly what lies in its slower
 // caches. There may be no such row.
 template <class T>

@@ -69,23 +69,18 @@ static StatusCode filter3x3(const T* pSrc, int32_t srcStep, T* pDst, int32_t dst
     return vekStsNoErr;
 }
 
-template <Morphology operation, Layout layout, class T>
-static StatusCode filter3x3InPlace(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize) {
-    return filter3x3<operation, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize);
-}
-
 EXPORT(vekiDilate3x3_8u_C1R) = filter3x3<dilate, C1>;
 EXPORT(vekiDilate3x3_8u_AC4R) = filter3x3<dilate, AC4>;
 EXPORT(vekiDilate3x3_16u_C1R) = filter3x3<dilate, C1>;
-EXPORT(vekiDilate3x3_8u_C1IR) = filter3x3InPlace<dilate, C1>;
-EXPORT(vekiDilate3x3_8u_AC4IR) = filter3x3InPlace<dilate, AC4>;
-EXPORT(vekiDilate3x3_16u_C1IR) = filter3x3InPlace<dilate, C1>;
+EXPORT(vekiDilate3x3_8u_C1IR) = inPlace<filter3x3<dilate, C1, uint8_t>>;
+EXPORT(vekiDilate3x3_8u_AC4IR) = inPlace<filter3x3<dilate, AC4, uint8_t>>;
+EXPORT(vekiDilate3x3_16u_C1IR) = inPlace<filter3x3<dilate, C1, uint16_t>>;
 EXPORT(vekiErode3x3_8u_C1R) = filter3x3<erode, C1>;
 EXPORT(vekiErode3x3_8u_AC4R) = filter3x3<erode, AC4>;
 EXPORT(vekiErode3x3_16u_C1R) = filter3x3<erode, C1>;
-EXPORT(vekiErode3x3_8u_C1IR) = filter3x3InPlace<erode, C1>;
-EXPORT(vekiErode3x3_8u_AC4IR) = filter3x3InPlace<erode, AC4>;
-EXPORT(vekiErode3x3_16u_C1IR) = filter3x3InPlace<erode, C1>;
+EXPORT(vekiErode3x3_8u_C1IR) = inPlace<filter3x3<erode, C1, uint8_t>>;
+EXPORT(vekiErode3x3_8u_AC4IR) = inPlace<filter3x3<erode, AC4, uint8_t>>;
+EXPORT(vekiErode3x3_16u_C1IR) = inPlace<filter3x3<erode, C1, uint16_t>>;
 
 template <Morphology operation, class T>
 constexpr Layouts<T> everyLayout = {filter3x3<operation, C1, T>, filter3x3<operation, C3, T>,

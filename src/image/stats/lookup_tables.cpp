@@ -160,22 +160,14 @@ static StatusCode lut_8u_AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst
     return vekStsNoErr;
 }
 
-template <Interpolation interpolation>
-static StatusCode lutInPlace_8u_AC4(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
-                                    const int32_t* const pValues[3], const int32_t* const pLevels[3],
-                                    const int32_t nLevels[3]) {
-    return lut_8u_AC4<interpolation>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, pValues, pLevels,
-                                     nLevels);
-}
-
 EXPORT(vekiLUT_8u_C1R) = lut_C1<stepwise>;
 EXPORT(vekiLUT_16u_C1R) = lut_C1<stepwise>;
 EXPORT(vekiLUT_8u_AC4R) = lut_8u_AC4<stepwise>;
-EXPORT(vekiLUT_8u_AC4IR) = lutInPlace_8u_AC4<stepwise>;
+EXPORT(vekiLUT_8u_AC4IR) = inPlace<lut_8u_AC4<stepwise>>;
 EXPORT(vekiLUT_Linear_8u_C1R) = lut_C1<linear>;
 EXPORT(vekiLUT_Linear_16u_C1R) = lut_C1<linear>;
 EXPORT(vekiLUT_Linear_8u_AC4R) = lut_8u_AC4<linear>;
-EXPORT(vekiLUT_Linear_8u_AC4IR) = lutInPlace_8u_AC4<linear>;
+EXPORT(vekiLUT_Linear_8u_AC4IR) = inPlace<lut_8u_AC4<linear>>;
 
 // With tables of the caller's.
 template <Layout layout, class T, class Entry>

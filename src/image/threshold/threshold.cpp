@@ -76,29 +76,21 @@ static StatusCode thresholdC1(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
     return threshold<replaceBeyond<code>, C1>(pSrc, srcStep, pDst, dstStep, roiSize, &level, &value);
 }
 
-template <ThresholdCmpCode code, class T>
-static StatusCode thresholdC1InPlace(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, T level, T value) {
-    return thresholdC1<code, T>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, level, value);
-}
+template <ThresholdCmpCode code>
+constexpr auto threshold_8u_AC4 =
+    threshold<replaceBeyond<code>, AC4, uint8_t, const uint8_t*, const uint8_t*>;
 
-template <ThresholdCmpCode code, class T>
-static StatusCode thresholdAC4InPlace(T* pSrcDst, int32_t srcDstStep, RegionSize roiSize, const T levels[3],
-                                      const T values[3]) {
-    return threshold<replaceBeyond<code>, AC4, T>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, levels,
-                                                  values);
-}
-
-EXPORT(vekiThreshold_GTVal_8u_C1IR) = thresholdC1InPlace<greater>;
-EXPORT(vekiThreshold_GTVal_16s_C1IR) = thresholdC1InPlace<greater>;
-EXPORT(vekiThreshold_GTVal_16u_C1IR) = thresholdC1InPlace<greater>;
-EXPORT(vekiThreshold_GTVal_32f_C1IR) = thresholdC1InPlace<greater>;
+EXPORT(vekiThreshold_GTVal_8u_C1IR) = inPlace<thresholdC1<greater, uint8_t>>;
+EXPORT(vekiThreshold_GTVal_16s_C1IR) = inPlace<thresholdC1<greater, int16_t>>;
+EXPORT(vekiThreshold_GTVal_16u_C1IR) = inPlace<thresholdC1<greater, uint16_t>>;
+EXPORT(vekiThreshold_GTVal_32f_C1IR) = inPlace<thresholdC1<greater, float>>;
 EXPORT(vekiThreshold_LTVal_8u_C1R) = thresholdC1<less>;
 EXPORT(vekiThreshold_LTVal_16s_C1R) = thresholdC1<less>;
 EXPORT(vekiThreshold_LTVal_16u_C1R) = thresholdC1<less>;
 EXPORT(vekiThreshold_LTVal_32f_C1R) = thresholdC1<less>;
-EXPORT(vekiThreshold_LTVal_8u_AC4R) = threshold<replaceBeyond<less>, AC4>;
-EXPORT(vekiThreshold_GTVal_8u_AC4IR) = thresholdAC4InPlace<greater>;
-EXPORT(vekiThreshold_LTVal_8u_AC4IR) = thresholdAC4InPlace<less>;
+EXPORT(vekiThreshold_LTVal_8u_AC4R) = threshold_8u_AC4<less>;
+EXPORT(vekiThreshold_GTVal_8u_AC4IR) = inPlace<threshold_8u_AC4<greater>>;
+EXPORT(vekiThreshold_LTVal_8u_AC4IR) = inPlace<threshold_8u_AC4<less>>;
 
 template <auto op, class T, class... Numbers>
 constexpr Layouts<T, Numbers...> everyLayout = {

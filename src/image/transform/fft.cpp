@@ -179,12 +179,6 @@ static StatusCode applyFft(const float* pSrc, int32_t srcStep, float* pDst, int3
     return vekStsNoErr;
 }
 
-template <Layout layout>
-static StatusCode invertInPlace(float* pSrcDst, int32_t srcDstStep, const ImageFftSpec* pSpec,
-                                uint8_t* pBuffer) {
-    return applyFft<true, layout>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, pSpec, pBuffer);
-}
-
 static StatusCode makeFft(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag, int32_t) {
     if (StatusCode error =
             nullError(ppFFTSpec) ?: orderError(min(orderX, orderY), max(orderX, orderY), flag)) {
@@ -212,7 +206,7 @@ EXPORT(vekiFFTFwd_RToPack_32f_AC4R) = applyFft<false, AC4>;
 EXPORT(vekiFFTInv_PackToR_32f_C1R) = applyFft<true, C1>;
 EXPORT(vekiFFTInv_PackToR_32f_C4R) = applyFft<true, C4>;
 EXPORT(vekiFFTInv_PackToR_32f_AC4R) = applyFft<true, AC4>;
-EXPORT(vekiFFTInv_PackToR_32f_C1IR) = invertInPlace<C1>;
-EXPORT(vekiFFTInv_PackToR_32f_AC4IR) = invertInPlace<AC4>;
+EXPORT(vekiFFTInv_PackToR_32f_C1IR) = inPlace<applyFft<true, C1>>;
+EXPORT(vekiFFTInv_PackToR_32f_AC4IR) = inPlace<applyFft<true, AC4>>;
 
 } // namespace zelto::LEVEL
