@@ -17,10 +17,10 @@ template <int... constants, class Body>
 // Calls each(constant) for 0 to count - 1. A loop would keep branches, and vectors in memory.
 template <int count, class Each>
 [[gnu::always_inline]] inline void unrolled(Each each) {
-    [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+    auto forEach = [&]<int... i> [[gnu::always_inline]] (std::integer_sequence<int, i...>) {
         (each(std::integral_constant<int, i>()), ...);
-    }
-    (std::make_integer_sequence<int, count>());
+    };
+    forEach(std::make_integer_sequence<int, count>());
 }
 
 } // namespace zelto::LEVEL
