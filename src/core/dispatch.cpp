@@ -41,7 +41,7 @@
 #include "core/exports.inc"
 
 // ... but the functions for the library's own code themselves.
-#ifndef _WIN32
+#ifndef ONLY_EXPORTS
 #define INTERNAL(name)                                                                                       \
     asm(".hidden " #name "\n");                                                                              \
     STUB(name, "jmp *(%r11,%rax,8)\n")

@@ -21,8 +21,8 @@
 // under that name.
 #if !defined LEVEL
 #define AT_LEVEL(name)
-#elif defined _WIN32
-// There the linker keeps every function, so the compiler has to see that nobody calls these.
+#elif defined ONLY_EXPORTS
+// The compiler sees that nobody calls these.
 #define AT_LEVEL(name)                                                                                       \
     namespace zelto::LEVEL {                                                                                 \
     [[maybe_unused]] static decltype(::name) name;                                                           \
