@@ -16,9 +16,9 @@ endforeach()
 file(GENERATE OUTPUT ZELTO.def CONTENT "${definitions}")
 
 # The compiler's import library offers these functions only as data.
-file(WRITE ${PROJECT_BINARY_DIR}/math.def "LIBRARY msvcrt.dll\nEXPORTS\nsin\ncos\nfloor\nceil\n")
-execute_process(COMMAND ${CMAKE_DLLTOOL} -d math.def -l libmath.a
-    WORKING_DIRECTORY ${PROJECT_BINARY_DIR} COMMAND_ERROR_IS_FATAL ANY)
+file(GENERATE OUTPUT math.def CONTENT "LIBRARY msvcrt.dll\nEXPORTS\nsin\ncos\nfloor\nceil\n")
+add_custom_command(OUTPUT libmath.a DEPENDS ${PROJECT_BINARY_DIR}/math.def
+    COMMAND ${CMAKE_DLLTOOL} -d math.def -l libmath.a)
 
 # There is no start-up code that would run constructors. Their list is empty if it holds only its two end marks.
 file(GENERATE OUTPUT no-constructors.ld CONTENT
@@ -27,7 +27,7 @@ file(GENERATE OUTPUT no-constructors.ld CONTENT
 # Windows aligns the stack to 16 bytes, yet some versions of GCC save AVX registers there as if it were 32.
 target_compile_options(zelto_e9 PRIVATE -Wa,-muse-unaligned-vector-move)
 
-add_library(zelto SHARED ${OBJECTS} ${PROJECT_BINARY_DIR}/ZELTO.def)
+add_library(zelto SHARED ${OBJECTS} ${PROJECT_BINARY_DIR}/ZELTO.def ${PROJECT_BINARY_DIR}/libmath.a)
 add_library(zelto_shared ALIAS zelto)
 set_target_properties(zelto PROPERTIES PREFIX "" OUTPUT_NAME ZELTO)
 target_link_options(zelto PRIVATE -nostdlib -Wl,-e,DllMain)
