@@ -59,21 +59,20 @@ TEST(Sum, keepsTheOrderOfAdditions) {
 // Exact in any order.
 template <class T>
 void expectSums(auto sum) {
-    forEachLevel([&] {
-        for (int len : {1, 2, 3, 4, 7, 8, 9, 21, 40000}) {
-            for (int first : {0, 1}) {
-                std::vector<Complex<T>> x(len + first);
-                Complex<double> expected = {}, got = {-1, -1};
-                for (int i = first; i < len + first; ++i) {
-                    x[i] = {T(i * 7 % 251 - 125), T(i * 3 % 127 + 1)};
-                    expected.re += x[i].re;
-                    expected.im += x[i].im;
-                }
-                sum(*sumKernels(), x.data() + first, len, &got);
-                EXPECT_EQ(got.re, expected.re) << len;
-                EXPECT_EQ(got.im, expected.im) << len;
-            }
+    Given<T> given = {.layout = {2}, .sizes = vectorSizes()};
+    given.sizes.push_back({40000, 1});
+    for (int i = 0; i < 251; ++i) {
+        given.values.push_back(T(i * i % 251 - 100));
+    }
+    forEachImage<T>(given, [&](auto src) {
+        Complex<double> expected = {}, got = {-1, -1};
+        for (int i = 0; i < src.size.width; ++i) {
+            expected.re += src(i, 0, 0);
+            expected.im += src(i, 0, 1);
         }
+        sum(*sumKernels(), reinterpret_cast<const Complex<T>*>(src.pixels), src.size.width, &got);
+        EXPECT_EQ(got.re, expected.re);
+        EXPECT_EQ(got.im, expected.im);
     });
 }
 
@@ -96,6 +95,19 @@ TEST(Sum, hasOtherTypes) {
     });
 }
 
+// Elements before a boundary of 16 bytes are added as doubles. As a float 2^30 + 1 would be 2^30.
+TEST(Sum, complexBlocksBeginOnABoundary) {
+    alignas(16) Complex<float> x[101];
+    std::fill(std::begin(x), std::end(x), Complex<float>{1, 1});
+    x[1] = {0x1p30, 0x1p30};
+    forEachLevel([&] {
+        Complex<double> sum;
+        sumKernels()->sumBlockedKernel_32fc(x + 1, 100, &sum);
+        EXPECT_EQ(sum.re, 0x1p30 + 99);
+        EXPECT_EQ(sum.im, 0x1p30 + 99);
+    });
+}
+
 TEST(Sum, isScaledAndRounded) {
     forEachLevel([] {
         const struct {
@@ -108,7 +120,8 @@ TEST(Sum, isScaledAndRounded) {
                      {-1e10, 0, INT32_MIN},
                      {1e300, 1023, 0},
                      {-1, -1024, INT32_MIN},
-                     {1, INT32_MIN, INT32_MAX}};
+                     {1, INT32_MIN, INT32_MAX},
+                     {0, INT32_MIN, 0}};
         for (const auto& c : cases) {
             const Complex<double> sums = {c.sum, 12};
             Complex<int32_t> result;

@@ -1,4 +1,4 @@
-// Sums are specified to the last bit, and with them the order of the additions.
+// The order of the additions decides the last bits of a sum, and each level has its own.
 #include "level/checks.h"
 #include "level/rounding.h"
 #include "signal/kernels.h"
@@ -105,9 +105,15 @@ static void sumIntegers(const int16_t* pSrc, double* pSum, int32_t len) {
     *pSum = sums.even + sums.odd;
 }
 
+// Real and imaginary parts in turn.
+template <class T>
+static const Element<T>* parts(const Complex<T>* x) {
+    return elements(reinterpret_cast<const T*>(x));
+}
+
 template <class Lane, class T>
 static void sumComplex(const Complex<T>* pSrc, int32_t len, Complex<double>* pSum) {
-    const EvenOdd sums = sumInLanes<Lane, 8>(elements(&pSrc->re), 2 * int64_t(len));
+    const EvenOdd sums = sumInLanes<Lane, 8>(parts(pSrc), 2 * int64_t(len));
     *pSum = {sums.even, sums.odd};
 }
 
@@ -116,12 +122,18 @@ static void sumComplexIntegers(const Complex<int16_t>* pSrc, Complex<double>* pS
 }
 
 static void sumComplexInBlocks(const Complex<float>* pSrc, int32_t len, Complex<double>* pSum) {
-    const EvenOdd sums = addBlocks({}, elements(&pSrc->re), 2 * int64_t(len));
-    *pSum = {sums.even, sums.odd};
+    const Element<float>* x = parts(pSrc);
+    int64_t left = 2 * int64_t(len);
+    EvenOdd sums = {}; // `even` is for parts like x[0], so the two change places as x advances
+    for (; left > 0 && reinterpret_cast<uintptr_t>(x) & 12; --left) {
+        sums = {sums.odd, sums.even + *x++};
+    }
+    sums = addBlocks(sums, x, left);
+    *pSum = left % 2 == 0 ? Complex{sums.even, sums.odd} : Complex{sums.odd, sums.even};
 }
 
 static int32_t scaleRound(const double* pSum, int32_t scaleFactor) {
-    const int64_t exponent = std::clamp<int64_t>(1023 - int64_t(scaleFactor), 0, 2047);
+    const int64_t exponent = std::clamp<int64_t>(1023 - int64_t(scaleFactor), 0, 2046);
     return toInteger<int32_t>(*pSum * __builtin_bit_cast(double, exponent << 52));
 }
 
