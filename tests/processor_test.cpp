@@ -200,6 +200,13 @@ TEST(ProcessorControl, infoFollowsCpuid) {
     EXPECT_LT(earlier, readTimeStampCounter());
 }
 
+TEST(ProcessorControl, coresShareTheCache) {
+    answers = {.leaf2 = {0x4901, 0, 0, 0}, .leaf4 = {{3 << 26, 0, 0, 0}}};
+    EXPECT_EQ(probeCacheSizePerCore(processor), 1u << 20);
+    answers.leaf2 = {};
+    EXPECT_EQ(probeCacheSizePerCore(processor), noCacheSize);
+}
+
 TEST(ProcessorControl, numbers) {
     const double signalling = std::bit_cast<double>(uint64_t(0x7FF) << 52 | 1);
     for (double x : {0.0, -1.0, 1.7976931348623157e308}) {

@@ -55,8 +55,8 @@ LevelChoice chooseLevel(uint64_t features);
 StatusCode largestCacheSize(const Processor& processor, int32_t* pSize);
 StatusCode largestCacheSize(int32_t* pSize);
 
-// The size above which copies and fills bypass the cache: that of the largest cache which the processor's
-// descriptors name, if it has 512 KiB or more.
+// The size above which fills bypass the cache: that of the largest cache which the processor's descriptors
+// name, if it has 512 KiB or more.
 constexpr uint64_t noCacheSize = UINT64_MAX;
 uint64_t probeCacheSize(const Processor& processor);
 uint64_t probeCacheSize();

@@ -85,6 +85,12 @@ inline uint32_t coresPerPackage(const Processor& processor) {
     return processor.runCpuid(0, 0).eax >= 4 ? (processor.runCpuid(4, 0).eax >> 26) + 1 : 1;
 }
 
+// Each core's share of the cache that probeCacheSize finds.
+inline uint64_t probeCacheSizePerCore(const Processor& processor) {
+    const uint64_t size = probeCacheSize(processor);
+    return size == noCacheSize ? size : size / coresPerPackage(processor);
+}
+
 struct CpuInfoRecord {
     uint32_t family, stepping, model, processorType;
     uint32_t leaf1Edx, leaf2Eax, leaf2Edx;
