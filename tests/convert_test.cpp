@@ -1,5 +1,6 @@
 #include "image/convert/kernels.h"
 #include "kernels.h"
+#include "signal/kernels.h"
 
 #include <immintrin.h>
 

@@ -24,35 +24,6 @@ struct ConvertKernels : ConversionsOf<int32_t, int8_t>,
                         RoundingsOf<int16_t>,
                         RoundingsOf<uint16_t> {};
 
-// Integers take a rounding mode like the exports' and are scaled by 2 to the power of minus scaleFactor. 16f
-// are floats of 16 bits, which know no halves away from zero.
-struct VectorConversions {
-    template <class S, class D, class... Parameters>
-    using Function = StatusCode (*)(const S* pSrc, D* pDst, int32_t len, Parameters... parameters);
-    template <class S, class D>
-    using Scaled = Function<S, D, RoundingMode, int32_t>; // rndMode, scaleFactor
-
-    Function<int8_t, float> convert8sTo32f;
-    Function<uint8_t, float> convert8uTo32f;
-    Function<int16_t, float> convert16sTo32f;
-    Function<uint16_t, float> convert16uTo32f;
-    Function<int32_t, float> convert32sTo32f;
-    Function<int32_t, double> convert32sTo64f;
-
-    Scaled<float, int8_t> convert32fTo8s;
-    Scaled<float, uint8_t> convert32fTo8u;
-    Scaled<float, int16_t> convert32fTo16s;
-    Scaled<float, uint16_t> convert32fTo16u;
-    Scaled<float, int32_t> convert32fTo32s;
-    Scaled<double, int32_t> convert64fTo32s;
-    Function<int64_t, int32_t, int32_t> convertHalfAwaySfs_64s32s; // scaleFactor from 1 to 32
-
-    Function<int16_t, uint16_t, RoundingMode> convert16sTo16f;
-    Scaled<uint16_t, int16_t> convert16fTo16s;
-    Function<uint16_t, float> convert16fTo32f;
-    Function<float, uint16_t, RoundingMode> convert32fTo16f;
-};
-
 template <class T>
 using RowSetter = StatusCode (*)(const T* pSrc, T* pDst, int32_t len, const uint8_t* pMask);
 template <class T>
@@ -80,4 +51,3 @@ ACCESSOR(ColourKernels, colourKernels)
 ACCESSOR(ConvertKernels, convertKernels)
 ACCESSOR(CopyKernels, copyKernels)
 ACCESSOR(GrayKernels, grayKernels)
-ACCESSOR(VectorConversions, vectorConversions)

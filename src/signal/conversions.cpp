@@ -1,7 +1,9 @@
-// Conversions of vectors, which no export reaches.
-#include "image/convert/kernels.h"
-#include "image/region.h"
+// Conversions from one type to another, which no export reaches.
+#include "level/checks.h"
 #include "level/rounding.h"
+#include "signal/kernels.h"
+#include "simd/element.h"
+#include "simd/vector.h"
 
 #include <bit>
 #include <cmath>
