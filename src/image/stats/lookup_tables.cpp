@@ -58,13 +58,14 @@ static void lutApply_C1(const T* src, T* dst, int64_t width, const T* table) {
     map(lookUp, dst, width, src);
 }
 
-// Bytes come from tables of twice their size, which hold them where they stand in a pair: every level can
-// insert those. There is one table for each byte of a pixel, or of a pair of pixels.
+// Before SSE4.1 only words can be put into a vector one by one. So results are looked up as words: as the
+// lower byte in one table, as the upper one in the next, and two of them are joined. One channel has a pair
+// of tables, four have one for each colour.
 template <int channels>
-using PairTables = uint16_t[channels == 4 ? 3 : 2][256];
+using WordTables = uint16_t[channels == 4 ? 3 : 2][256];
 
 template <int channels>
-[[gnu::always_inline]] static inline u8x16 lookUp(u8x16 x, u8x16 old, const PairTables<channels>& tables) {
+[[gnu::always_inline]] static inline u8x16 lookUp(u8x16 x, u8x16 old, const WordTables<channels>& tables) {
     const u64x2 words = u64x2(x);
     auto at = [&](int i) { return tables[i % (channels == 4 ? 4 : 2)][uint8_t(words[i / 8] >> i % 8 * 8)]; };
     u16x8 low, high = channels == 4 ? u16x8(u32x4(old) & 0xFF000000) : u16x8(old);
@@ -109,14 +110,10 @@ static StatusCode lut_C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstSte
         regionOf(pSrc, srcStep, pDst, dstStep, roiSize).forEachRow(mapRow);
         return vekStsNoErr;
     };
-    auto useTable = [&](T* table) {
-        fillTable<interpolation>(table, elements(pValues), elements(pLevels), nLevels);
-        return mapRows([&](const T* src, T* dst, int64_t width) { lutApply_C1(src, dst, width, table); });
-    };
     if constexpr (sizeof(T) == 1) {
         T table[valuesOf<T>];
         fillTable<interpolation>(table, elements(pValues), elements(pLevels), nLevels);
-        PairTables<1> tables;
+        WordTables<1> tables;
         for (int i = 0; i < 256; ++i) {
             tables[0][i] = table[i];
             tables[1][i] = table[i] << 8;
@@ -132,7 +129,12 @@ static StatusCode lut_C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstSte
             });
         }
         const Scratch<T> table(valuesOf<T>);
-        return table ? useTable(table.data()) : vekStsMemAllocErr;
+        if (!table) {
+            return vekStsMemAllocErr;
+        }
+        fillTable<interpolation>(table.data(), elements(pValues), elements(pLevels), nLevels);
+        return mapRows(
+            [&](const T* src, T* dst, int64_t width) { lutApply_C1(src, dst, width, table.data()); });
     }
 }
 
@@ -145,7 +147,7 @@ static StatusCode lut_8u_AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst
                                ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)) {
         return error;
     }
-    PairTables<4> tables;
+    WordTables<4> tables;
     for (int c = 0; c < 3; ++c) {
         uint8_t table[256];
         fillTable<interpolation>(table, elements(pValues[c]), elements(pLevels[c]), nLevels[c]);
