@@ -95,9 +95,8 @@ enum Extreme { least, greatest };
 template <Extreme extreme, auto minMax>
 static StatusCode findExtreme(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSize, uint8_t* pExtreme) {
     uint8_t other[4];
-    uint8_t* const unused = pExtreme ? other : nullptr;
-    return extreme == least ? minMax(pSrc, srcStep, roiSize, pExtreme, unused)
-                            : minMax(pSrc, srcStep, roiSize, unused, pExtreme);
+    return extreme == least ? minMax(pSrc, srcStep, roiSize, pExtreme, other)
+                            : minMax(pSrc, srcStep, roiSize, other, pExtreme);
 }
 
 template <int distance>
