@@ -1,5 +1,5 @@
 // Makes every call in the table at every level and prints what it did. It is compiled for Windows, too, where
-// it calls ZELTO.dll: tests/windows.sh compares the lines.
+// it calls ZELTO.dll: tests/windows_library.sh compares the lines.
 #include "calls.h"
 #include "core/dispatch.h"
 
@@ -19,7 +19,7 @@ static bool allRight = true;
 
 static void expect(bool condition, const std::string& what) {
     if (!condition) {
-        printf("WRONG: %s\n", what.c_str());
+        fprintf(stderr, "WRONG: %s\n", what.c_str());
         allRight = false;
     }
 }
@@ -102,7 +102,11 @@ int main() {
             }
         }
     }
-    expect(uncalled == std::set<std::string>{"vekStaticInit", "vekiFree", "veksFree"},
-           "an export has no call in tests/calls");
+    for (const char* calledHere : {"vekStaticInit", "vekiFree", "veksFree"}) {
+        uncalled.erase(calledHere);
+    }
+    for (const std::string& name : uncalled) {
+        expect(false, name + " has no call in tests/calls");
+    }
     return allRight ? 0 : 1;
 }
