@@ -34,6 +34,12 @@ TEST(CopySet, setsMoreThanTheCacheHolds) {
     const uint64_t cacheSize = gCacheSize.exchange(1 << 20);
     expectVector<int16_t>({.sizes = {{(1 << 19) + 77, 1}}}, withVal(veksSet_16s, int16_t(-2)),
                           [](int16_t) { return -2; });
+    // An odd number of bytes that ends with a page begins at an odd address, and so do the elements.
+    auto setPairs = [](uint8_t* dst, int32_t len) {
+        dst[len - 1] = 7;
+        return veksSet_16s(0x0707, reinterpret_cast<int16_t*>(dst), len / 2);
+    };
+    expectVector<uint8_t>({.sizes = {{(1 << 20) + 77, 1}}}, setPairs, [](uint8_t) { return 7; });
     gCacheSize = cacheSize;
 }
 

@@ -8,6 +8,6 @@ if [ -n "$leaked" ]; then
     exit 1
 fi
 # What a function keeps in a variable of its own, a host's threads would share.
-if grep ' [bB] ' <<<"$symbols"; then
+if nm -C -f sysv --defined-only "$@" | grep -E '\|\.(bss|data)' | grep -vF '.data.rel.ro'; then
     exit 1
 fi

@@ -101,6 +101,8 @@ TEST(ScaledArithmetic, everyPairOfBytes) {
 TEST(ScaledArithmetic, productNextToATie) {
     // 18.5 * 2^54 + 1, which two doubles don't tell from a tie.
     expectScaledWithConstant(functions32s, {.values = {1245831785, -1245831785}}, 267505113, 54);
+    // 54 bits, one more than a double has.
+    expectScaledWithConstant(functions32s, {.values = {2134900735, 2143289345}}, 8388607, 23);
 }
 
 TEST(ScaledArithmetic, leavesTheRoundingModeAlone) {

@@ -46,6 +46,7 @@ TEST(Histogram, countsBetweenLevels) {
     // Large regions and many levels count in another way.
     expectCounts<uint8_t>({.sizes = {{4099, 64}}}, vekiHistogramRange_8u_C1R);
     expectCounts<uint16_t>({.sizes = {{4099, 16}}}, vekiHistogramRange_16u_C1R);
+    expectCounts<uint16_t>({.sizes = {{65536, 1}}, .values = {7}}, vekiHistogramRange_16u_C1R);
 }
 
 TEST(Histogram, channelsHaveTheirOwn) {
