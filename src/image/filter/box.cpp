@@ -362,8 +362,8 @@ static StatusCode boxFourRowsAtOnce(const Region<float>& region, RegionSize mask
         return vekStsMemAllocErr;
     }
     std::fill_n(latest.data(), room, 0);
-    for (auto& half : sums) {
-        std::fill_n(half.data() + columns, 8, f32x4{});
+    for (auto& half : sums) { // both slide, though four rows or less need only one
+        std::fill_n(half.data(), room, f32x4{});
     }
     for (int64_t y = 0; y < mask.height; ++y) {
         const auto* row = elements(region.srcRow(y));
