@@ -93,8 +93,8 @@ TEST(Convolution, takesTapsOfAnySize) {
         {100, {127, -128, 0}}, // sums just fit 16 bits, and don't
         {100, {127, 2, 0}},
         {-100, {-128, -1, -1}},
-        {14, {21844, -21845, 21845}}, // sums just fit 32 bits, and don't
-        {14, {21845, -21845, 21845}},
+        {70000, {21844, -21845, 21845}}, // sums just fit 32 bits, and don't
+        {70000, {21845, -21845, 21845}},
         {1 << 17, std::vector<int>(399, 32766)},
         {700, {32766, -32767, 0}}, // taps just fit 16 bits, and don't
         {700, {32767, 0, 0}},
