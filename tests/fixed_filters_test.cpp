@@ -51,8 +51,10 @@ void expectWeighed(const Mask& mask, Layout layout, auto filter,
                 sum += *weight++ * src(x + dx, y + dy, c);
             }
         }
+        sum = std::nearbyint(sum / mask.divisor);
         using Limits = std::numeric_limits<D>;
-        return D(std::clamp<double>(std::nearbyint(sum / mask.divisor), Limits::min(), Limits::max()));
+        return sizeof(S) < sizeof(D) ? D(int(sum)) // which may take the sign's bit
+                                     : D(std::clamp<double>(sum, Limits::min(), Limits::max()));
     });
 }
 
@@ -147,12 +149,23 @@ void forEachDerivative(auto expect) {
     expect(&Narrow::scharrVert, product({3, 10, 3}, {-1, 0, 1}));
     expect(&Narrow::secondHoriz3x3, product({1, -2, 1}, {1, 2, 1}));
     expect(&Narrow::secondVert3x3, product({1, 2, 1}, {1, -2, 1}));
+}
+
+// Calls expect(member, down, along) with the weights down the columns and along the rows.
+template <class S, class D>
+void forEachWideDerivative(auto expect) {
+    const std::vector<int> smooth = {1, 4, 6, 4, 1}, first = {1, 2, 0, -2, -1},
+                           negativeFirst = {-1, -2, 0, 2, 1}, second = {1, 0, -2, 0, 1};
     using Wide = WideDerivativesOf<S, D>;
-    expect(&Wide::firstHoriz5x5, product({-1, -2, 0, 2, 1}, {1, 4, 6, 4, 1}));
-    expect(&Wide::firstVert5x5, product({1, 4, 6, 4, 1}, {1, 2, 0, -2, -1}));
-    expect(&Wide::secondHoriz5x5, product({1, 0, -2, 0, 1}, {1, 4, 6, 4, 1}));
-    expect(&Wide::secondVert5x5, product({1, 4, 6, 4, 1}, {1, 0, -2, 0, 1}));
-    expect(&Wide::cross5x5, product({-1, -2, 0, 2, 1}, {1, 2, 0, -2, -1}));
+    expect(&Wide::firstHoriz5x5, negativeFirst, smooth);
+    expect(&Wide::firstVert5x5, smooth, first);
+    expect(&Wide::secondHoriz5x5, second, smooth);
+    expect(&Wide::secondVert5x5, smooth, second);
+    expect(&Wide::cross5x5, negativeFirst, first);
+    expect(&Wide::firstHorizSecondVert5x5, negativeFirst, second);
+    expect(&Wide::secondHorizFirstVert5x5, second, first);
+    expect(&Wide::secondHorizSecondVert5x5, second, second);
+    expect(&Wide::smooth5x5, smooth, smooth);
 }
 
 template <class S>
@@ -162,6 +175,8 @@ void expectDerivatives() {
         expectWeighed<S, int16_t>(mask, C1, function, fewSizes);
     };
     forEachDerivative<S, int16_t>(expect);
+    forEachWideDerivative<S, int16_t>(
+        [&](auto filter, auto& down, auto& along) { expect(filter, product(down, along)); });
     using Wide = WideDifferencesOf<S>;
     expect(&Wide::laplace3x3, hipass3x3);
     expect(&Wide::laplace5x5, laplace5x5);
@@ -361,6 +376,26 @@ TEST(FixedFilters, weighFloatsInEveryLayout) {
                                                     const Mask& mask) {
         expectWeighedFloats(mask, C1,
                             kernelOf(fixedFilterKernels32f, [=](const Group& all) { return all.*filter; }));
+    });
+}
+
+// Five neighbours with weights that are the same on both sides, or opposite.
+float sumOfFive(const std::vector<int>& weights, float a, float b, float c, float d, float e) {
+    const int side = weights[4] / weights[0];
+    return (weights[1] * (b + side * d) + weights[2] * c) + weights[0] * (a + side * e);
+}
+
+TEST(FixedFilters, addFloatsOfWideDerivativesInOrder) {
+    forEachWideDerivative<float, float>([](auto filter, auto& down, auto& along) {
+        using Group = WideDerivativesOf<float, float>;
+        auto function = kernelOf(fixedFilterKernels32f, [=](const Group& all) { return all.*filter; });
+        expectImage<float>(floatsIn(C1, 2), function, [&](auto src, int x, int y, int) {
+            auto row = [&](int dy) {
+                return sumOfFive(along, src(x - 2, y + dy), src(x - 1, y + dy), src(x, y + dy),
+                                 src(x + 1, y + dy), src(x + 2, y + dy));
+            };
+            return sumOfFive(down, row(-2), row(-1), row(0), row(1), row(2));
+        });
     });
 }
 

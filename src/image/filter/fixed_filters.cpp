@@ -490,6 +490,10 @@ constexpr WideDerivativesOf<S, int16_t> wideDerivativesOf = {
     .secondHoriz5x5 = derivative<second5, smooth5>,
     .secondVert5x5 = derivative<smooth5, second5>,
     .cross5x5 = derivative<negativeFirst5, first5>,
+    .firstHorizSecondVert5x5 = derivative<negativeFirst5, second5>,
+    .secondHorizFirstVert5x5 = derivative<second5, first5>,
+    .secondHorizSecondVert5x5 = derivative<second5, second5>,
+    .smooth5x5 = derivative<smooth5, smooth5>,
 };
 
 const FixedFilterKernels* fixedFilterKernels() {

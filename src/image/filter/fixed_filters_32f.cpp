@@ -94,7 +94,7 @@ constexpr auto pixelLessSums = [](Layout layout, Place place, float a, float b, 
     return place == firstFour ? p - (a + (b + c)) : p - ((a + b) + c);
 };
 
-template <auto first, auto second, Layout layout>
+template <auto first, auto second>
 static StatusCode filterRowsFirst(const Region<float>& region) {
     const int64_t width = region.width; // which stores might change, for all that the compiler knows
     for (int64_t y = 0; y < region.height; ++y) {
@@ -152,14 +152,12 @@ static StatusCode filterColumnsFirst(const Region<float>& region) {
     return vekStsNoErr;
 }
 
-template <auto first, auto second, Layout layout = C1>
-constexpr auto filter3x3 =
-    rowsFirst ? filterRowsFirst<first, second, layout> : filterColumnsFirst<first, second, layout>;
+template <auto first, auto second>
+constexpr auto filter3x3 = rowsFirst ? filterRowsFirst<first, second> : filterColumnsFirst<first, second, C1>;
 
 // Filters that do one thing along the rows and another down the columns.
-template <auto along, auto down, Layout layout = C1>
-constexpr auto edges =
-    rowsFirst ? filterRowsFirst<along, down, layout> : filterColumnsFirst<down, along, layout>;
+template <auto along, auto down>
+constexpr auto edges = rowsFirst ? filterRowsFirst<along, down> : filterColumnsFirst<down, along, C1>;
 
 // ---- 5x5 --------------------------------------------------------------------------------------------------
 
@@ -459,6 +457,10 @@ const FixedFilterKernels32f* fixedFilterKernels32f() {
             .secondHoriz5x5 = oneFilter<derivative5x5<endsLessMiddle, sum14641>, C1, 5>,
             .secondVert5x5 = oneFilter<derivative5x5<sum14641, endsLessMiddle>, C1, 5>,
             .cross5x5 = oneFilter<derivative5x5<lastTwoLessFirst, firstTwoLessLast>, C1, 5>,
+            .firstHorizSecondVert5x5 = oneFilter<derivative5x5<lastTwoLessFirst, endsLessMiddle>, C1, 5>,
+            .secondHorizFirstVert5x5 = oneFilter<derivative5x5<endsLessMiddle, firstTwoLessLast>, C1, 5>,
+            .secondHorizSecondVert5x5 = oneFilter<derivative5x5<endsLessMiddle, endsLessMiddle>, C1, 5>,
+            .smooth5x5 = oneFilter<derivative5x5<sum14641, sum14641>, C1, 5>,
         }};
     return rowsFirst ? nullptr : &kernels;
 }

@@ -20,7 +20,9 @@ struct DerivativesOf {
 };
 template <class S, class D>
 struct WideDerivativesOf {
-    ImageFunction<S, D> firstHoriz5x5, firstVert5x5, secondHoriz5x5, secondVert5x5, cross5x5;
+    ImageFunction<S, D> firstHoriz5x5, firstVert5x5, secondHoriz5x5, secondVert5x5, cross5x5,
+        firstHorizSecondVert5x5, secondHorizFirstVert5x5, secondHorizSecondVert5x5;
+    ImageFunction<S, D> smooth5x5; // of uint8_t up to 65280, in the bits of an int16_t
 };
 // What differences are where elements have no room for them.
 template <class S>
