@@ -143,9 +143,13 @@ TEST(FilterMedian, asksForAllMemoryFirst) {
             EXPECT_EQ(status, vekStsNoErr);
         });
     };
-    expectAllOrNothing(uint8_t(), {9, 3});
     expectAllOrNothing(int16_t(), {9, 3});
     expectAllOrNothing(int16_t(), {3, 201});
+}
+
+TEST(FilterMedian, bytesNeedNoMemory) {
+    const EmptyHeap emptyHeap;
+    expectMedians<uint8_t>(vekiFilterMedian_8u_C1R, {9, 5}, {{1, 3}, {50, 9}});
 }
 
 TEST(FilterMedian, errors) {
@@ -165,8 +169,9 @@ TEST(FilterMedian, errors) {
                   // More pixels than are counted.
                   {vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {65537, 65537}, corner}});
     expectErrors(vekiFilterMedian_8u_C1R,
-                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {INT32_MAX, 1}, corner},
-                  {vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {65537, 65537}, corner}});
+                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, one, {65537, 65537}, corner}});
+    const MediansOf<uint8_t>& kernels = *medianKernels();
+    expectErrors(kernels.histogram, {{vekStsNumChannelsErr, anySrc, 1, anyDst, 1, one, {9, 9}, 0, false}});
 }
 
 // The pixel with the least sum of distances to the others, the first of equals.

@@ -153,8 +153,12 @@ static StatusCode medianByHistogram(const Region<uint8_t>& region, RegionSize ma
     auto run = [&]<class ColumnCount, class Count>(ColumnCount, Count) {
         const int64_t strip = min(region.width / channels, ByteWindows::widest);
         const Scratch<Column<ColumnCount>> columns(strip + mask.width);
-        if (!columns) {
-            return vekStsMemAllocErr;
+        if (!columns) { // slower, but it fits the stack
+            SlidingHistogram<uint8_t> histogram;
+            for (int c = 0; c < used; ++c) {
+                histogram.findMedians(region.columns(c, region.width), channels, mask);
+            }
+            return vekStsNoErr;
         }
         region.inStrips(strip * channels, [&](const Region<uint8_t>& part) {
             for (int c = 0; c < used; ++c) {
@@ -264,7 +268,7 @@ static StatusCode medianHistogram(const T* pSrc, int32_t srcStep, T* pDst, int32
                                   RegionSize roiSize, RegionSize maskSize, int32_t channels,
                                   int32_t skipLast) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize) ?: stepError(srcStep, dstStep)
-                           ?: windowError(maskSize, {0, 0})) {
+                           ?: windowError(maskSize, {0, 0}) ?: errorIf(channels < 1, vekStsNumChannelsErr)) {
         return error;
     }
     return medianByHistogram(regionOf(pSrc, srcStep, pDst, dstStep, roiSize, Layout{channels}), maskSize,

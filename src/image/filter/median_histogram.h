@@ -107,10 +107,8 @@ struct ByteWindows {
     template <class Count, class ColumnCount, class Finish>
     void findMedians(Column<ColumnCount>* memory, Finish finish) const {
         const int64_t columnCount = width + mask.width - 1;
-        const int rank = int(int64_t(mask.width) * mask.height / 2);
         std::fill_n(memory, columnCount + 1, Column<ColumnCount>{});
-        const Column<ColumnCount>& none = *memory;
-        Column<ColumnCount>* const columns = memory + 1; // columns[-1] is empty
+        Column<ColumnCount>* const columns = memory + 1; // columns[-1] stays empty
         for (int64_t y = 0; y < mask.height; ++y) {
             const uint8_t* row = rowAt(src, srcStep, y);
             for (int64_t x = 0; x < columnCount; ++x) {
@@ -129,53 +127,66 @@ struct ByteWindows {
                     columns[x].remove(leaving[x * stride]);
                 }
             }
+            findUpperDigits(columns, digits, ranks);
+            findLowerDigits(columns, digits, ranks,
+                            [=](int64_t x, int median, int rank) { finish(x, y, median, rank); });
+        }
+    }
 
-            // The upper digits of a row's medians, and their ranks among the bytes that have this digit.
-            DigitTotals<Count> window = {};
-            for (int64_t x = 0; x < mask.width - 1; ++x) {
-                window.move(columns[x].upper, none.upper);
+private:
+    // The upper digits of a row's medians, and their ranks among the bytes that have this digit.
+    template <class Count, class ColumnCount>
+    [[gnu::always_inline]] void findUpperDigits(const Column<ColumnCount>* columns, uint8_t* digits,
+                                                Count* ranks) const {
+        const int rank = int(int64_t(mask.width) * mask.height / 2);
+        DigitTotals<Count> window = {};
+        for (int64_t x = 0; x < mask.width - 1; ++x) {
+            window.move(columns[x].upper, columns[-1].upper);
+        }
+        Count below[17] = {};
+        for (int64_t x = 0; x < width; ++x) {
+            window.move(columns[x + mask.width - 1].upper, columns[x - 1].upper);
+            store(below + 1, window);
+            const int digit = window.digitOf(Count(rank));
+            digits[x] = uint8_t(digit);
+            ranks[x] = Count(rank - below[digit]);
+        }
+        digits[width] = 16;
+    }
+
+    // Each upper digit has totals of its own, which wait while others are wanted.
+    template <class Count, class ColumnCount, class Finish>
+    [[gnu::always_inline]] void findLowerDigits(const Column<ColumnCount>* columns, const uint8_t* digits,
+                                                const Count* ranks, Finish finish) const {
+        struct {
+            DigitTotals<Count> totals;
+            int64_t next; // the window after the one that they are of
+        } waiting[16];
+        for (auto& w : waiting) {
+            w.next = -mask.width;
+        }
+        Count below[17] = {};
+        for (int64_t x = 0; x < width;) {
+            const int digit = digits[x];
+            int64_t next = waiting[digit].next;
+            DigitTotals<Count> window = waiting[digit].totals;
+            if (2 * (x - next) > mask.width) { // less work than to catch up
+                window = {};
+                for (int64_t i = -1; i < mask.width - 1; ++i) {
+                    window.move(columns[x + i].lower[digit], columns[-1].lower[digit]);
+                }
+            } else {
+                for (; next < x; ++next) {
+                    window.move(columns[next + mask.width - 1].lower[digit], columns[next - 1].lower[digit]);
+                }
             }
-            Count below[17] = {};
-            for (int64_t x = 0; x < width; ++x) {
-                window.move(columns[x + mask.width - 1].upper, columns[x - 1].upper);
+            for (; digits[x] == digit; ++x) {
+                window.move(columns[x + mask.width - 1].lower[digit], columns[x - 1].lower[digit]);
+                const int lower = window.digitOf(ranks[x]);
                 store(below + 1, window);
-                const int digit = window.digitOf(Count(rank));
-                digits[x] = uint8_t(digit);
-                ranks[x] = Count(rank - below[digit]);
+                finish(x, digit << 4 | lower, ranks[x] - below[lower]);
             }
-            digits[width] = 16;
-
-            // The lower digits. Each upper digit has totals of its own, which wait while others are wanted.
-            struct {
-                DigitTotals<Count> totals;
-                int64_t next; // the window after the one that they are of
-            } waiting[16];
-            for (auto& w : waiting) {
-                w.next = -mask.width;
-            }
-            for (int64_t x = 0; x < width;) {
-                const int digit = digits[x];
-                int64_t next = waiting[digit].next;
-                window = waiting[digit].totals;
-                if (2 * (x - next) > mask.width) { // less work than to catch up
-                    window = {};
-                    for (int64_t i = -1; i < mask.width - 1; ++i) {
-                        window.move(columns[x + i].lower[digit], none.upper);
-                    }
-                } else {
-                    for (; next < x; ++next) {
-                        window.move(columns[next + mask.width - 1].lower[digit],
-                                    columns[next - 1].lower[digit]);
-                    }
-                }
-                for (; digits[x] == digit; ++x) {
-                    window.move(columns[x + mask.width - 1].lower[digit], columns[x - 1].lower[digit]);
-                    const int lower = window.digitOf(ranks[x]);
-                    store(below + 1, window);
-                    finish(x, y, digit << 4 | lower, ranks[x] - below[lower]);
-                }
-                waiting[digit] = {window, x};
-            }
+            waiting[digit] = {window, x};
         }
     }
 };

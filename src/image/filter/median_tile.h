@@ -157,8 +157,9 @@ public:
     }
 
 private:
+    static constexpr int keyCount = 1 << 8 * sizeof(T);
     static constexpr int groupSize = 64; // about the fastest for any picture
-    int32_t keys[65536], groups[65536 / groupSize];
+    int32_t keys[keyCount], groups[keyCount / groupSize];
     int32_t group, below; // that of the last median, and how many pixels lie in those before it
 
     T ofRank(int rank) {
