@@ -14,7 +14,8 @@ void expectExtremes(Layout layout, auto pick, auto filter, auto filterInPlace) {
         }
         return result;
     };
-    const Given<T> given = {.layout = layout, .border = {1, 1, 1, 1}, .sizes = imageSizes({{8200, 3}})};
+    const Given<T> given = {
+        .layout = layout, .border = {1, 1, 1, 1}, .sizes = imageSizes({{8200, 3}, {5000, 3}})};
     expectImage<T>(given, filter, extreme);
     if constexpr (!std::is_null_pointer_v<decltype(filterInPlace)>) {
         expectImage<T>(given, filterInPlace, extreme);
