@@ -2,7 +2,7 @@
 // = sqrt(1 / n), s(k) = sqrt(2 / n).
 #pragma once
 
-#include "image/transform/fft_single.h"
+#include "image/transform/fft_line.h"
 #include "image/transform/image_lines.h"
 
 namespace zelto::LEVEL {
@@ -115,7 +115,7 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
         });
         return;
     }
-    auto eachPair = [&](auto body) INLINED {
+    auto eachPair = [&] [[gnu::always_inline]] (auto body) {
         int64_t x = 0;
         Point<V>* points = z;
         for (; x <= region.width - 2 * lanes; x += 2 * lanes, points += stride) {
@@ -131,7 +131,7 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
         // rotation.
         const int64_t j = tables.isConvolution() ? i : tables.order[i];
         const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
-        eachPair([&](Point<V>* points, int64_t x, auto low, auto high) INLINED {
+        eachPair([&] [[gnu::always_inline]] (Point<V> * points, int64_t x, auto low, auto high) {
             points[i] = {low.load(from + x), high.load(from + x + lanes)};
         });
     }
@@ -145,8 +145,8 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
     for (int64_t k = 0; k <= length / 2; ++k) {
         const int64_t mirrored = k ? length - k : 0;
         const Point<float> by = tables.rotations[k];
-        eachPair([&](const Point<V>* points, int64_t x, auto low, auto high) INLINED {
-            auto put = [&](int64_t y, Point<V> values) INLINED {
+        eachPair([&] [[gnu::always_inline]] (const Point<V>* points, int64_t x, auto low, auto high) {
+            auto put = [&] [[gnu::always_inline]] (int64_t y, Point<V> values) {
                 float* to = region.dstRow(y) + x;
                 storeByLayout<layout>(to, V(values.re), low);
                 storeByLayout<layout>(to + lanes, V(values.im), high);
@@ -179,17 +179,20 @@ static void transformCosineLine(const float* src, float* dst, Point<float>* work
         auto* z = reinterpret_cast<Point<V>*>(work);
         if (tables.isConvolution()) {
             Point<V>* other = z + line.points / lanes;
-            line.transformEach(other, [&](int64_t j) INLINED {
+            line.transformEach(other, [&] [[gnu::always_inline]] (int64_t j) {
                 return j < length ? tables.chirp[j] * value(j) : Point<float>{0, 0};
             });
             const auto* filter = reinterpret_cast<const Point<V>*>(tables.filter);
-            line.transform(z,
-                           [&](int64_t k) INLINED { return swapped(other[k / lanes] * filter[k / lanes]); });
+            line.transform(z, [&] [[gnu::always_inline]] (int64_t k) {
+                return swapped(other[k / lanes] * filter[k / lanes]);
+            });
             for (int64_t k = 0; k < length; k += lanes) {
                 z[k / lanes] = swapped(z[k / lanes]) * loadPoints<V>(tables.chirp + k);
             }
         } else {
-            line.transformEach(z, [&](int64_t j) INLINED { return Point<float>{value(j), 0}; });
+            line.transformEach(z, [&] [[gnu::always_inline]] (int64_t j) {
+                return Point<float>{value(j), 0};
+            });
         }
         forEachVector<V>(length, [&](int64_t k, auto some) {
             const Point<V> point = z[k / lanes], by = loadPoints<V>(tables.rotations + k);

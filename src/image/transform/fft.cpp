@@ -52,7 +52,7 @@ template <int channels, class V>
 template <bool inverse, Layout layout, class V>
 static void transformRows(const Region<float>& region, const ImageFft& fft, Arena work) {
     auto* const z = work.take<Point<V>>(fft.width / 2);
-    forEachRows<V, layout>(region, [&](auto load, auto store) INLINED {
+    forEachRows<V, layout>(region, [&] [[gnu::always_inline]] (auto load, auto store) {
         transformReal<inverse>(z, fft.width, fft.scales[inverse], fft.tables, load, store);
     });
 }
@@ -93,14 +93,14 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
     constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
     auto* const z = work.take<Point<V>>(vectors * fft.height);
     auto swap = [](Point<V> point) { return inverse ? swapped(point) : point; };
-    auto strip = [&](int64_t x, int pairs, auto low, auto high) INLINED {
+    auto strip = [&] [[gnu::always_inline]] (int64_t x, int pairs, auto low, auto high) {
         transform(
             z, pairs, fft.height, fft.tables.factors,
-            [&](int i, int64_t y) INLINED {
+            [&] [[gnu::always_inline]] (int i, int64_t y) {
                 const float* from = region.srcRow(y) + x + i * pair;
                 return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
             },
-            [&](int i, int64_t y, Point<V> point) INLINED {
+            [&] [[gnu::always_inline]] (int i, int64_t y, Point<V> point) {
                 float* to = region.dstRow(y) + x + i * pair;
                 const Interleaved<V> values = joined<channels, V>(swap(point));
                 storeByLayout<layout>(to, values.low, low);

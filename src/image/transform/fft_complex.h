@@ -8,11 +8,10 @@
 #include <cmath>
 #include <numbers>
 
-// For the small functions that passes are made of: inlined only where the compiler thinks fit, or later than
-// that, they cost a tenth of the speed.
-#define INLINED __attribute__((always_inline))
-
 namespace zelto::LEVEL {
+
+// The small functions that passes are made of have to be inlined, and early: left to the compiler they cost a
+// tenth of the speed.
 
 // A complex point of every line, at any address.
 template <class V>
@@ -110,9 +109,9 @@ template <int points, class V, class In, class Out>
     } else {
         constexpr int half = points / 2;
         Point<V> even[half], odd[half];
-        butterfly<half, V>(in, [&](int k, Point<V> z) INLINED { even[k] = z; });
-        butterfly<half, V>([&](int j) INLINED { return in(half + j); },
-                           [&](int k, Point<V> z) INLINED { odd[k] = z; });
+        butterfly<half, V>(in, [&] [[gnu::always_inline]] (int k, Point<V> z) { even[k] = z; });
+        butterfly<half, V>([&] [[gnu::always_inline]] (int j) { return in(half + j); },
+                           [&] [[gnu::always_inline]] (int k, Point<V> z) { odd[k] = z; });
 #pragma GCC unroll 4
         for (int k = 0; k < half; ++k) {
             const Point<V> z = turned(odd[k], 8 * k / points);
@@ -201,19 +200,20 @@ static void forEachPlace(int64_t points, Put put, int64_t place = 0, int64_t fir
 template <int parts, class V, class Out>
 [[gnu::always_inline]] inline void join(const Point<V>* z, int64_t k, int64_t n, const Factors* records,
                                         Out out) {
-    butterfly<parts, V>([&](int j) INLINED { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
-                        [&](int j, Point<V> point) INLINED { out(k + j * n, point); });
+    butterfly<parts, V>(
+        [&] [[gnu::always_inline]] (int j) { return j ? z[k + j * n] * records[k].factors[j - 1] : z[k]; },
+        [&] [[gnu::always_inline]] (int j, Point<V> point) { out(k + j * n, point); });
 }
 
 // The transform of points in bit-reversed order, one part after the other: most passes run within the
 // first-level cache.
 template <class V, bool firstPass = true>
 static void transformInPlace(Point<V>* z, int64_t points, const Factors* table) {
-    auto put = [&](int64_t i, Point<V> point) INLINED { z[i] = point; };
+    auto put = [&] [[gnu::always_inline]] (int64_t i, Point<V> point) { z[i] = point; };
     if (points <= 8) {
         if (firstPass) {
-            withConstant<1, 2, 4, 8>(points, [&](auto few) INLINED {
-                butterfly<few, V>([&](int j) INLINED { return z[j]; }, put);
+            withConstant<1, 2, 4, 8>(points, [&] [[gnu::always_inline]] (auto few) {
+                butterfly<few, V>([&] [[gnu::always_inline]] (int j) { return z[j]; }, put);
             });
         }
         return;
@@ -222,7 +222,7 @@ static void transformInPlace(Point<V>* z, int64_t points, const Factors* table) 
     for (int64_t i = 0; i < points; i += n) {
         transformInPlace<V, firstPass>(z + i, n, table);
     }
-    withConstant<2, 4, 8>(parts, [&](auto constant) INLINED {
+    withConstant<2, 4, 8>(parts, [&] [[gnu::always_inline]] (auto constant) {
         for (int64_t k = 0; k < n; ++k) {
             join<constant>(z, k, n, factorsOf(table, n), put);
         }
@@ -241,10 +241,10 @@ static void transformAnyInPlace(Point<V>* z, int64_t points, const Factors* tabl
     for (int64_t i = 0; i < points; i += n) {
         transformAnyInPlace(z + i, n, table);
     }
-    withConstant<3, 5, 7>(parts, [&](auto constant) INLINED {
+    withConstant<3, 5, 7>(parts, [&] [[gnu::always_inline]] (auto constant) {
         for (int64_t k = 0; k < n; ++k) {
             join<constant>(z, k, n, factorsOf(table, n),
-                           [&](int64_t i, Point<V> point) INLINED { z[i] = point; });
+                           [&] [[gnu::always_inline]] (int64_t i, Point<V> point) { z[i] = point; });
         }
     });
 }
@@ -255,14 +255,15 @@ static void transformAnyInPlace(Point<V>* z, int64_t points, const Factors* tabl
 template <class V, class In, class Out>
 [[gnu::always_inline]] inline void transform(Point<V>* z, int lines, int64_t points, const Factors* table,
                                              In in, Out out) {
-    withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&](auto few) INLINED {
+    withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&] [[gnu::always_inline]] (auto few) {
         const int64_t count = points / few;
         ReversedCounter place(count);
         for (int64_t i = 0; i < count; ++i, ++place) {
             for (int line = 0; line < lines; ++line) {
                 Point<V>* to = z + line * points + place * few;
-                butterfly<few, V>([&](int j) INLINED { return in(line, i + partAt(j, few) * count); },
-                                  [&](int j, Point<V> point) INLINED { to[j] = point; });
+                butterfly<few, V>(
+                    [&] [[gnu::always_inline]] (int j) { return in(line, i + partAt(j, few) * count); },
+                    [&] [[gnu::always_inline]] (int j, Point<V> point) { to[j] = point; });
             }
         }
     });
@@ -270,11 +271,12 @@ template <class V, class In, class Out>
     for (int64_t i = 0; i < lines * points; i += n) {
         transformInPlace<V, false>(z + i, n, table);
     }
-    withConstant<2, 4, 8>(parts, [&](auto constant) INLINED {
+    withConstant<2, 4, 8>(parts, [&] [[gnu::always_inline]] (auto constant) {
         for (int64_t k = 0; k < n; ++k) {
             for (int line = 0; line < lines; ++line) {
-                join<constant>(z + line * points, k, n, factorsOf(table, n),
-                               [&](int64_t i, Point<V> point) INLINED { out(line, i, point); });
+                join<constant>(
+                    z + line * points, k, n, factorsOf(table, n),
+                    [&] [[gnu::always_inline]] (int64_t i, Point<V> point) { out(line, i, point); });
             }
         }
     });

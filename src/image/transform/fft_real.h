@@ -2,7 +2,7 @@
 // 0, then the real and the imaginary parts of points 1 to n / 2 - 1, then point n / 2.
 #pragma once
 
-#include "image/transform/fft_single.h"
+#include "image/transform/fft_line.h"
 #include "image/transform/image_lines.h"
 
 namespace zelto::LEVEL {
@@ -179,12 +179,13 @@ static void transformRealLine(const float* src, float* dst, Point<float>* work, 
             const float first = elements(src)[0], last = elements(src)[2 * points - 1];
             combine(src - 1, dst);
             putEnds(first, last, 1);
-            line.transform(z, [&](int64_t k) INLINED { return swapped(loadPoints<V>(dst + 2 * k)); });
+            line.transform(
+                z, [&] [[gnu::always_inline]] (int64_t k) { return swapped(loadPoints<V>(dst + 2 * k)); });
             for (int64_t k = 0; k < points; k += lanes) {
                 storePoints(dst + 2 * k, swapped(z[k / lanes]));
             }
         } else {
-            line.transform(z, [&](int64_t k) INLINED { return loadPoints<V>(src + 2 * k); });
+            line.transform(z, [&] [[gnu::always_inline]] (int64_t k) { return loadPoints<V>(src + 2 * k); });
             auto* const spectrum = reinterpret_cast<float*>(work);
             for (int64_t k = 0; k < points; k += lanes) {
                 storePoints(spectrum + 2 * k, Point<V>(z[k / lanes]));

@@ -162,8 +162,9 @@ static void transformPoints(const Fft& fft, From from, To to, float scale, Arena
     }
     fft.line.withVector([&]<class V>(V) {
         auto* z = arena.take<Point<V>>(fft.length / lanesOf<V>);
-        fft.line.transform(z, [&](int64_t i)
-                                  INLINED { return swappedIf<inverse>(from.template getVector<V>(i)); });
+        fft.line.transform(z, [&] [[gnu::always_inline]] (int64_t i) {
+            return swappedIf<inverse>(from.template getVector<V>(i));
+        });
         for (int64_t i = 0; i < fft.length; i += lanesOf<V>) {
             to.putVector(i, swappedIf<inverse>(z[i / lanesOf<V>] * scale));
         }

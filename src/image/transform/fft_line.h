@@ -124,8 +124,8 @@ struct LineTables {
             const Point<float>* byFirst = firsts[i / count].factors;
             V re[count], im[count];
             butterfly<count, V>(
-                [&](int j) INLINED { return in(first + partAt(j, count) * share); },
-                [&](int j, Point<V> point) INLINED {
+                [&] [[gnu::always_inline]] (int j) { return in(first + partAt(j, count) * share); },
+                [&] [[gnu::always_inline]] (int j, Point<V> point) {
                     point = j ? point * (loadPoints<V>(turns[j]) * byFirst[partAt(j, count) - 1]) : point;
                     re[laneOrder(j, count)] = point.re;
                     im[laneOrder(j, count)] = point.im;
@@ -142,7 +142,7 @@ struct LineTables {
     // The same where in(i) gives point i alone.
     template <class V, class In>
     [[gnu::always_inline]] void transformEach(Point<V>* z, In in) const {
-        transform(z, [&](int64_t first) INLINED {
+        transform(z, [&] [[gnu::always_inline]] (int64_t first) {
             V re, im;
             for (int i = 0; i < lanesOf<V>; ++i) {
                 const Point<float> point = in(first + laneOrder(i, lanesOf<V>));
