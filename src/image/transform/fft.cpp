@@ -92,17 +92,17 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
     using V = FloatVector;
     constexpr int channels = layout.channels, pair = 2 * lanesOf<V>;
     auto* const z = work.take<Point<V>>(vectors * fft.height);
-    auto swap = [](Point<V> point) { return inverse ? swapped(point) : point; };
     auto strip = [&] [[gnu::always_inline]] (int64_t x, int pairs, auto low, auto high) {
         transform(
             z, pairs, fft.height, fft.tables.factors,
             [&] [[gnu::always_inline]] (int i, int64_t y) {
                 const float* from = region.srcRow(y) + x + i * pair;
-                return swap(separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
+                return swappedIf<inverse>(
+                    separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
             },
             [&] [[gnu::always_inline]] (int i, int64_t y, Point<V> point) {
                 float* to = region.dstRow(y) + x + i * pair;
-                const Interleaved<V> values = joined<channels, V>(swap(point));
+                const Interleaved<V> values = joined<channels, V>(swappedIf<inverse>(point));
                 storeByLayout<layout>(to, values.low, low);
                 storeByLayout<layout>(to + lanesOf<V>, values.high, high);
             });

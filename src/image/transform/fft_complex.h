@@ -44,6 +44,12 @@ template <class V>
     return {z.im, z.re};
 }
 
+// Transforms back are those forward of points whose parts are swapped, swapped again.
+template <bool inverse, class V>
+[[gnu::always_inline]] inline Point<V> swappedIf(Point<V> z) {
+    return inverse ? swapped(z) : z;
+}
+
 // z turned clockwise by 0 to 3 eighths of a circle.
 template <class V>
 [[gnu::always_inline]] inline Point<V> turned(Point<V> z, int eighths) {

@@ -78,12 +78,6 @@ struct Blocks {
     }
 };
 
-// Transforms back are those forward of points whose parts are swapped, swapped again.
-template <bool inverse, class Z>
-[[gnu::always_inline]] inline Z swappedIf(Z z) {
-    return inverse ? swapped(z) : z;
-}
-
 // Moves each element to the place whose number has the same bits backwards.
 template <class T>
 static void bitReverse(const T* src, T* dst, int64_t n) {
