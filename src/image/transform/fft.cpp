@@ -114,8 +114,6 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
         strip(x, pairs, AllLanes<V>(), AllLanes<V>());
         x += pairs * pair;
     }
-    // Half of the time for 8 x 8 pixels goes here and into the real columns. It isn't the masked stores:
-    // others take as long.
     if constexpr (channels < lanesOf<V>) {
         if (x < end) {
             const int left = int(end - x), low = min(left, lanesOf<V>);

@@ -261,7 +261,14 @@ static void transformAnyInPlace(Point<V>* z, int64_t points, const Factors* tabl
 template <class V, class In, class Out>
 [[gnu::always_inline]] inline void transform(Point<V>* z, int lines, int64_t points, const Factors* table,
                                              In in, Out out) {
-    withConstant<1, 2, 4, 8>(points > 8 ? 8 : points / 2, [&] [[gnu::always_inline]] (auto few) {
+    if (points == 8) { // needn't pass through z
+        for (int line = 0; line < lines; ++line) {
+            butterfly<8, V>([&] [[gnu::always_inline]] (int j) { return in(line, partAt(j, 8)); },
+                            [&] [[gnu::always_inline]] (int j, Point<V> point) { out(line, j, point); });
+        }
+        return;
+    }
+    withConstant<1, 2, 8>(points > 8 ? 8 : points / 2, [&] [[gnu::always_inline]] (auto few) {
         const int64_t count = points / few;
         ReversedCounter place(count);
         for (int64_t i = 0; i < count; ++i, ++place) {
