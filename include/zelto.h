@@ -854,9 +854,10 @@ VEK_API StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec);
 
 /* Forward to the packed spectrum, and back. The source may be the destination, with the same step. pBuffer is
  * null or, to keep the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for
- * each row or 16 for each column, whichever is more. Large images are faster without it; vekStsMemAllocErr
- * then says that the heap has too little. Returns vekStsContextMatchErr for an object that
- * vekiFFTInitAlloc_R_32f didn't make. */
+ * each row or 16 for each column, whichever is more. Images of 256 x 256 pixels or more are faster without
+ * it, single rows and columns of 2^23 or more with it. Without it vekStsMemAllocErr says that the heap has
+ * too little, or that several columns of 2^25 pixels or more need it. Returns vekStsContextMatchErr for an
+ * object that vekiFFTInitAlloc_R_32f didn't make. */
 VEK_API StatusCode vekiFFTFwd_RToPack_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
                                               uint8_t* pBuffer);

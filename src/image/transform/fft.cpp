@@ -150,12 +150,17 @@ static StatusCode applyFft(const float* pSrc, int32_t srcStep, float* pDst, int3
     constexpr int64_t pointBytes = sizeof(Point<FloatVector>);
     const int64_t most = min(int64_t(width < 2048 ? 8 : 16), INT32_MAX / (fft.height * pointBytes));
     const int64_t vectors = pBuffer ? 1 : max(int64_t(1), min(most, fft.width / (2 * floatLanes)));
-    const WorkMemory work(max(vectors * fft.height, fft.width / 2) * pointBytes, pBuffer);
+    // Rows take vectors of four lanes if there is only one, or if wider ones need more memory than the buffer
+    // or a block of the heap has.
+    const int64_t rowBytes = fft.width / 2 * pointBytes;
+    const bool narrowRows = fft.height == 1 || rowBytes > (pBuffer ? 64 * fft.height : INT32_MAX);
+    const WorkMemory work(max(vectors * fft.height * pointBytes, narrowRows ? 16 * fft.width : rowBytes),
+                          pBuffer);
     if (!work.arena) {
         return vekStsMemAllocErr;
     }
     auto rows = [&](const Region<float>& region) {
-        if (fft.height == 1 || (pBuffer && fft.width > 2 * fft.height)) {
+        if (narrowRows) {
             transformRows<inverse, layout, f32x4>(region, fft, work.arena);
         } else {
             transformRows<inverse, layout, FloatVector>(region, fft, work.arena);

@@ -73,8 +73,8 @@ struct LineTables {
     Factors* factors;
     int32_t* places;
     // The first pass turns its j-th result for point k by e^(-2 pi i j k / points), in two steps: by the
-    // factor for the first point of a vector, which for powers of two is in the table above, and by turns[j]
-    // from there.
+    // factor for the first point of a vector, and by turns[j] from there. For powers of two these factors are
+    // in the table above: with one of their own, 2^27 points would need more than a block may have.
     Factors* firsts;
     Point<float> turns[8][8];
 
