@@ -11,6 +11,9 @@ namespace zelto::LEVEL {
 // convolution of more points if the length has prime factors above 7, or if the lanes of a vector can't share
 // the single line: 1050 values take three times as long as 1000.
 struct CosineTables {
+    // Entries behind a table's end, for the last vector of a single line.
+    static constexpr int64_t spare = floatLanes;
+
     int64_t length;
     bool isLine; // single, and long enough to be shared
     int64_t points;
@@ -22,8 +25,8 @@ struct CosineTables {
 
     CosineTables(Arena& arena, int64_t n, bool isSingle)
         : length(n), isLine(isSingle && n >= 16), points(enoughFor(n)),
-          rotations(arena.take<Point<float>>(n + 8)),
-          chirp(arena.take<Point<float>>(isConvolution() ? n + 8 : 0)),
+          rotations(arena.take<Point<float>>(n + spare)),
+          chirp(arena.take<Point<float>>(isConvolution() ? n + spare : 0)),
           filter(arena.take<Point<float>>(isConvolution() ? points : 0)), line(arena, isLine ? points : 0),
           factors(arena.take<Factors>(isLine ? 0 : factorRecords(points))),
           order(arena.take<int32_t>(isLine ? 0 : points)) {}
@@ -50,7 +53,7 @@ struct CosineTables {
 
     void fill() {
         const double n = double(length);
-        for (int64_t k = 0; k < length; ++k) {
+        for (int64_t k = 0; k < length + spare; ++k) {
             const double scale = sqrt((k ? 0.5 : 0.25) / n), angle = std::numbers::pi * double(k) / (2 * n);
             rotations[k] = {float(scale * cos(angle)), float(scale * sin(angle))};
         }
@@ -61,7 +64,7 @@ struct CosineTables {
             forEachPlace(points, [&](int64_t place, int64_t point) { order[place] = int32_t(point); });
         }
         if (isConvolution()) {
-            for (int64_t k = 0; k < length; ++k) {
+            for (int64_t k = 0; k < length + spare; ++k) {
                 chirp[k] = turnBy(double(k * k % (2 * length)) / (2 * n));
             }
             auto point = [&](int64_t i) {
@@ -131,7 +134,7 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
         // rotation.
         const int64_t j = tables.isConvolution() ? i : tables.order[i];
         const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
-        eachPair([&] [[gnu::always_inline]] (Point<V> * points, int64_t x, auto low, auto high) {
+        eachPair([&] [[gnu::always_inline]] (auto* points, int64_t x, auto low, auto high) {
             points[i] = {low.load(from + x), high.load(from + x + lanes)};
         });
     }
