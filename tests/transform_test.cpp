@@ -159,7 +159,8 @@ Given<float> powersOfTwo(Layout layout) {
             given.sizes.push_back({width, height});
         }
     }
-    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4}, {2, 4096}, {1024, 1}, {1, 256}};
+    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4},
+                                           {2, 4096},  {4096, 1},  {1, 2048}};
     given.sizes.insert(given.sizes.end(), large.begin(), large.end());
     return given;
 }
@@ -299,6 +300,17 @@ TEST(Transform, cosine) {
         given.error = 1e-6;
         expectImage<float>(given, cosineCall(function), cosineTransform);
     }
+}
+
+// Where the heap refuses what wide vectors need, narrower ones do with the stack.
+TEST(Transform, cosineInLittleMemory) {
+    auto call = [](float* src, int srcStep, float* dst, int dstStep, RegionSize size) {
+        const Dct spec(size);
+        const EmptyHeap emptyHeap;
+        return vekiDCTFwd_32f_C1R(src, srcStep, dst, dstStep, spec, nullptr);
+    };
+    expectImage<float>({.sizes = {{128, 60}}, .values = finiteValues<float>(), .error = 4e-7}, call,
+                       cosineTransform);
 }
 
 // Longer than anything by the definition: a row of ones becomes one number.

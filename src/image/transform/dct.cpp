@@ -65,19 +65,31 @@ template <Layout layout, void (*... steps)(FloatVector*)>
     }
 }
 
+// What the cosines of a block still lack: cos(pi / 8) / (4 cos(k pi / 16)), but 1 / sqrt(8) for k = 0 and 4
+// and 1 / (4 cos(k pi / 16)) for 2 and 6, of the row times the same of the column.
+template <int channels>
+struct CosineFactors {
+    float of[8][8 * channels];
+
+    constexpr CosineFactors() : of() {
+        constexpr double factors[] = {0.3535533905932738, 0.23549485064953565, 0.2705980500730985,
+                                      0.2777851165098011, 0.3535533905932738,  0.41573480615127256,
+                                      0.6532814824381882, 1.1839125628626885};
+        for (int y = 0; y < 8; ++y) {
+            for (int i = 0; i < 8 * channels; ++i) {
+                of[y][i] = float(factors[y] * factors[i / channels]);
+            }
+        }
+    }
+};
+
 template <Layout layout>
 static void scaleCosines(const Region<float>& block) {
-    // The factors are cos(pi / 8) / (4 cos(k pi / 16)), but 1 / sqrt(8) for k = 0 and 4 and 1 / (4 cos(k pi /
-    // 16)) for 2 and 6.
-    constexpr double factors[] = {0.3535533905932738, 0.23549485064953565, 0.2705980500730985,
-                                  0.2777851165098011, 0.3535533905932738,  0.41573480615127256,
-                                  0.6532814824381882, 1.1839125628626885};
+    static constexpr CosineFactors<layout.channels> factors;
     for (int y = 0; y < 8; ++y) {
-        auto* row = elements(block.dstRow(y));
-        for (int x = 0; x < block.width; ++x) {
-            if (!layout.keepsAlpha || x % 4 != 3) {
-                row[x] = row[x] * float(factors[y] * factors[x / layout.channels]);
-            }
+        for (int i = 0; i < 8 * layout.channels; i += floatLanes) {
+            float* const to = block.dstRow(y) + i;
+            storeByLayout<layout>(to, load<FloatVector>(to) * load<FloatVector>(factors.of[y] + i));
         }
     }
 }
@@ -85,7 +97,7 @@ static void scaleCosines(const Region<float>& block) {
 template <Layout layout>
 static void transformBlock(const Region<float>& block) {
     const Region<float> result = block.inPlace();
-    if (targetLevel == levelMx) {
+    if (targetLevel == levelMx) { // an order of its own, which shows in the last bits
         alongRows<layout, sumsAndDifferences>(block);
         alongColumns<layout, sumsAndDifferences, unscaledCosines>(result);
         alongRows<layout, unscaledCosines>(result);
@@ -96,7 +108,7 @@ static void transformBlock(const Region<float>& block) {
     scaleCosines<layout>(result);
 }
 
-// Of 64 values without gaps.
+// From the cosines of a block to its values, 64 each without gaps.
 static StatusCode dct8x8Inv(const float* pSrc, float* pDst) {
     if (StatusCode error = nullError(pSrc, pDst)) {
         return error;
@@ -121,6 +133,82 @@ struct ImageDct : ImageDctSpec {
           columns(arena, size.height, size.width == 1) {}
 };
 
+// An image of one row or column.
+template <Layout layout>
+static StatusCode transformLine(const Region<float>& region, const CosineTables& line) {
+    const int64_t between = isDense<layout>(region) ? 0 : line.length;
+    const WorkMemory work(line.room() * int64_t(sizeof(Point<float>)) + between * int64_t(sizeof(float)));
+    if (!work.arena) {
+        return vekStsMemAllocErr;
+    }
+    Arena arena = work.arena;
+    auto* const z = arena.take<Point<float>>(line.room());
+    forEachLine<layout>(region, arena.take<float>(between),
+                        [&](const float* src, float* dst) { transformCosineLine(src, dst, z, line); });
+    return vekStsNoErr;
+}
+
+// Rows of an image stand as columns in a block, as many as two vectors hold.
+template <class V>
+constexpr int64_t blockWidth = 2 * lanesOf<V>;
+
+template <Layout layout, class V>
+static void rowsToBlock(const Region<float>& rows, int64_t length, float* block) {
+    forEachRows<V, layout>(rows, [&](auto load, auto) {
+        for (int64_t x = 0; x < length; x += 4) {
+            V v[4];
+            const int count = int(min(length - x, int64_t(4)));
+            load(x, v, count);
+            for (int i = 0; i < count; ++i) {
+                store(block + (x + i) * blockWidth<V>, v[i]);
+            }
+        }
+        block += lanesOf<V>;
+    });
+}
+
+template <Layout layout, class V>
+static void blockToRows(const float* block, int64_t length, const Region<float>& rows) {
+    forEachRows<V, layout>(rows, [&](auto, auto store) {
+        for (int64_t x = 0; x < length; x += 4) {
+            V v[4];
+            const int count = int(min(length - x, int64_t(4)));
+            for (int i = 0; i < count; ++i) {
+                v[i] = load<V>(block + (x + i) * blockWidth<V>);
+            }
+            store(x, v, count);
+        }
+        block += lanesOf<V>;
+    });
+}
+
+template <Layout layout, class V>
+static StatusCode transformRowsAndColumns(const Region<float>& region, const ImageDct& dct) {
+    constexpr int64_t width = blockWidth<V>, step = width * sizeof(float);
+    constexpr int64_t rowsAtOnce = width / layout.channels;
+    const int64_t length = dct.size.width, pairs = min((region.width + width - 1) / width, int64_t(4));
+    // Rows also need a block, which takes as much as `length` points.
+    const int64_t points = max(dct.rows.room() + length, dct.columns.room(pairs));
+    const WorkMemory work(points * int64_t(sizeof(Point<V>)));
+    if (!work.arena) {
+        return vekStsMemAllocErr;
+    }
+    Arena arena = work.arena;
+    auto* const z = arena.take<Point<V>>(dct.rows.room());
+    auto* const block = arena.take<float>(length * width);
+    for (int64_t y = 0; y < region.height; y += rowsAtOnce) {
+        const Region<float> rows = region.rows(y, rowsAtOnce);
+        const int64_t used = (rows.height * layout.channels + lanesOf<V> - 1) & -lanesOf<V>;
+        rowsToBlock<layout, V>(rows, length, block);
+        transformCosineColumns<C1>({block, step, block, step, used, length}, dct.rows, z);
+        blockToRows<layout, V>(block, length, rows);
+    }
+    region.inPlace().inStrips(pairs * width, [&](const Region<float>& part) {
+        transformCosineColumns<layout>(part, dct.columns, z);
+    });
+    return vekStsNoErr;
+}
+
 template <Layout layout>
 static StatusCode applyDct(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                            const ImageDctSpec* pSpec, uint8_t*) {
@@ -128,71 +216,20 @@ static StatusCode applyDct(const float* pSrc, int32_t srcStep, float* pDst, int3
                                             ?: stepError(srcStep, dstStep)) {
         return error;
     }
-    using V = FloatVector;
     const auto& dct = *static_cast<const ImageDct*>(pSpec);
-    const RegionSize size = dct.size;
-    const Region<float> region = regionOf(pSrc, srcStep, pDst, dstStep, size, layout);
-    if (size.width == 8 && size.height == 8) {
+    const auto [width, height] = dct.size;
+    const Region<float> region = regionOf(pSrc, srcStep, pDst, dstStep, dct.size, layout);
+    if (width == 8 && height == 8) {
         transformBlock<layout>(region);
         return vekStsNoErr;
     }
-    if (min(size.width, size.height) == 1) {
-        const CosineTables& line = size.height == 1 ? dct.rows : dct.columns;
-        const int64_t between = isDense<layout>(region) ? 0 : line.length;
-        const WorkMemory work(line.room() * int64_t(sizeof(Point<float>)) + between * int64_t(sizeof(float)));
-        if (!work.arena) {
-            return vekStsMemAllocErr;
-        }
-        Arena arena = work.arena;
-        auto* const z = arena.take<Point<float>>(line.room());
-        forEachLine<layout>(region, arena.take<float>(between),
-                            [&](const float* src, float* dst) { transformCosineLine(src, dst, z, line); });
+    if (height == 1 || width == 1) {
+        return transformLine<layout>(region, height == 1 ? dct.rows : dct.columns);
+    }
+    if (transformRowsAndColumns<layout, FloatVector>(region, dct) == vekStsNoErr) {
         return vekStsNoErr;
     }
-    constexpr int64_t floats = 2 * lanesOf<V>, rowsAtOnce = floats / layout.channels;
-    const int64_t pairs = min((region.width + floats - 1) / floats, int64_t(4));
-    // Rows become columns in a block behind their points.
-    const int64_t points = max(dct.rows.room() + size.width, dct.columns.room(pairs));
-    const WorkMemory work(points * int64_t(sizeof(Point<V>)));
-    if (!work.arena) {
-        return vekStsMemAllocErr;
-    }
-    Arena arena = work.arena;
-    auto* const z = arena.take<Point<V>>(dct.rows.room());
-    auto* const block = arena.take<float>(size.width * floats);
-    for (int64_t y = 0; y < size.height; y += rowsAtOnce) {
-        const Region<float> few = region.rows(y, rowsAtOnce);
-        // Calls move for up to four values of each row in a vector and the place of the first ones in block.
-        auto each = [&](auto move) {
-            float* place = block;
-            forEachRows<V, layout>(few, [&](auto load, auto store) {
-                for (int64_t x = 0; x < size.width; x += 4) {
-                    move(load, store, x, int(min(size.width - x, int64_t(4))), place + x * floats);
-                }
-                place += lanesOf<V>;
-            });
-            return place - block;
-        };
-        V v[4];
-        const int64_t count = each([&](auto load, auto, int64_t x, int n, float* place) {
-            load(x, v, n);
-            for (int i = 0; i < n; ++i) {
-                store(place + i * floats, v[i]);
-            }
-        });
-        const int64_t step = floats * sizeof(float);
-        transformCosineColumns<C1>({block, step, block, step, count, size.width}, dct.rows, z);
-        each([&](auto, auto store, int64_t x, int n, const float* place) {
-            for (int i = 0; i < n; ++i) {
-                v[i] = load<V>(place + i * floats);
-            }
-            store(x, v, n);
-        });
-    }
-    region.inPlace().inStrips(pairs * floats, [&](const Region<float>& part) {
-        transformCosineColumns<layout>(part, dct.columns, z);
-    });
-    return vekStsNoErr;
+    return transformRowsAndColumns<layout, f32x4>(region, dct); // at e9 it needs half as much memory
 }
 
 static StatusCode makeDct(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t) {
