@@ -2,7 +2,6 @@
 // channel of the destination.
 #pragma once
 
-#include "image/resize/gather.h"
 #include "image/resize/orders.h"
 #include "image/resize/taps.h"
 
@@ -19,13 +18,13 @@ public:
 
     // Of a strip of columns. Two filters can share them, each for half as many.
     struct Tables {
-        int32_t starts[strip / 4 + 1]; // of the windows
-        // In the sequence in which the products are added; the places are in the row or in a window.
+        int32_t starts[strip]; // in the row, of the bytes that are loaded together
+        // In the sequence in which the products are added; the places are in the row or in a vector.
         alignas(32) int32_t places[taps][strip];
         alignas(32) float weights[taps][lanes];
     };
     RowFilter(Tables& tables, int firstColumn)
-        : starts(tables.starts + firstColumn / 4), places(tables.places[0] + firstColumn),
+        : starts(tables.starts + firstColumn), places(tables.places[0] + firstColumn),
           weights(tables.weights[0] + firstColumn * perPixel) {}
 
     // orderOf(i) is the order of column i; they all have the same brackets.
@@ -48,11 +47,11 @@ public:
         }
         const Brackets brackets = orderOf(0).brackets;
         if constexpr (!canShuffle) {
-            filter = filterFor<0>(brackets);
+            filter = filterFor<singly>(brackets);
         } else {
-            filter = findWindows(1, srcWidth)   ? filterFor<1>(brackets)
-                     : findWindows(2, srcWidth) ? filterFor<2>(brackets)
-                                                : filterFor<0>(brackets);
+            filter = placeInVectors<4, 16>(srcWidth)                      ? filterFor<fourColumns>(brackets)
+                     : placeInVectors<1, sizeof(BytesOfColumn)>(srcWidth) ? filterFor<eachColumn>(brackets)
+                                                                          : filterFor<singly>(brackets);
         }
     }
 
@@ -60,35 +59,39 @@ public:
     void operator()(const T* row, float* sums) const { filter(*this, row, sums); }
 
 private:
-    // Pixels of one channel get into a vector one by one or, 1.5 times as fast, by shuffles.
+    // Pixels get into a vector one by one or, up to twice as fast, by a shuffle for each tap: of 16 bytes
+    // that hold those of four columns, or else of a few bytes for each column.
+    enum Source { singly, fourColumns, eachColumn };
     static constexpr bool canShuffle = targetLevel >= levelU8 && layout.channels == 1 && sizeof(T) == 1;
+    using BytesOfColumn = std::conditional_t<taps == 4, uint32_t, uint64_t>;
 
     [[gnu::always_inline]] int32_t* placesOf(int k) const { return places + k * strip; }
     [[gnu::always_inline]] float* weightsOf(int k) const {
         return static_cast<float*>(__builtin_assume_aligned(weights + k * lanes, 32));
     }
 
-    // Turns places in the row into those in windows of so many vectors, one for every four columns. False if
-    // these don't hold all pixels.
-    bool findWindows(int vectors, int32_t srcWidth) {
-        const int bytes = 16 * vectors;
+    // Turns places in the row into those in vectors that hold so many bytes for each `columns` columns. False
+    // if some pixels lie farther apart.
+    template <int columns, int bytes>
+    bool placeInVectors(int32_t srcWidth) {
         if (srcWidth < bytes) {
             return false;
         }
-        for (int i = 0; i < width; i += 4) {
+        for (int i = 0; i < width; i += columns) {
             int32_t start = srcWidth - bytes, last = 0;
             for (int k = 0; k < taps; ++k) {
                 start = std::min(start, placesOf(k)[i]);
-                last = std::max(last, placesOf(k)[i + 3]);
+                last = std::max(last, placesOf(k)[i + columns - 1]);
             }
             if (last - start >= bytes) {
                 return false;
             }
-            starts[i / 4] = start;
+            starts[i] = start;
         }
         for (int k = 0; k < taps; ++k) {
             for (int i = 0; i < width; ++i) {
-                placesOf(k)[i] = (placesOf(k)[i] - starts[i / 4]) | -256; // the lane's other bytes are 0
+                const int before = i / columns * bytes % 16, place = placesOf(k)[i] - starts[i - i % columns];
+                placesOf(k)[i] = (before + place) | -256; // the lane's other bytes are 0
             }
         }
         return true;
@@ -96,12 +99,19 @@ private:
 
     using Lanes = Vector<std::conditional_t<std::is_floating_point_v<T>, float, int32_t>, 4>;
 
-    // The pixels of tap k for four lanes from i on, by windows of `vectors` vectors or, with 0, one by one.
-    template <int vectors>
+    // The pixels of tap k for four lanes from i on.
+    template <Source source>
     [[gnu::always_inline]] Lanes pixelsAt(const T* row, int i, int k) const {
         const int32_t* const place = placesOf(k) + i / perPixel;
-        if constexpr (vectors > 0) {
-            return Lanes(gather<vectors>(row + starts[i / 4], load<u8x16>(place)));
+        auto shuffled = [=](auto v) { return i32x4(shuffleBytes(u8x16(v), load<i8x16>(place))); };
+        auto bytes = [=, this](int column) { return load<BytesOfColumn>(row + starts[i + column]); };
+        if constexpr (source == fourColumns) {
+            return shuffled(load<u8x16>(row + starts[i]));
+        } else if constexpr (source == eachColumn && taps == 4) {
+            return shuffled(u32x4{bytes(0), bytes(1), bytes(2), bytes(3)});
+        } else if constexpr (source == eachColumn) {
+            const i32x4 low = shuffled(u64x2{bytes(0), bytes(1)}), high = shuffled(u64x2{bytes(2), bytes(3)});
+            return __builtin_shufflevector(low, high, 0, 1, 6, 7);
         } else if constexpr (layout.channels == 1) {
             return Lanes{load<T>(row + place[0]), load<T>(row + place[1]), load<T>(row + place[2]),
                          load<T>(row + place[3])};
@@ -110,14 +120,14 @@ private:
         }
     }
 
-    template <int vectors, Brackets brackets>
+    template <Source source, Brackets brackets>
     static void filterRow(const RowFilter& tables, const T* row, float* sums) {
         const RowFilter self = tables; // whose pointers stay in registers
         for (int i = 0, end = self.width * perPixel; i < end; i += floatLanes) {
             FloatVector terms[taps];
             for (int k = 0; k < taps; ++k) {
-                terms[k] = toFloats(self.template pixelsAt<vectors>(row, i, k),
-                                    self.template pixelsAt<vectors>(row, i + floatLanes - 4, k)) *
+                terms[k] = toFloats(self.template pixelsAt<source>(row, i, k),
+                                    self.template pixelsAt<source>(row, i + floatLanes - 4, k)) *
                            load<FloatVector>(self.weightsOf(k) + i);
             }
             store(sums + i, addUp<brackets>(terms));
@@ -139,20 +149,20 @@ private:
 
     using Filter = void (*)(const RowFilter&, const T*, float*);
 
-    template <int vectors>
+    template <Source source>
     static Filter filterFor(Brackets brackets) {
         if constexpr (targetLevel > levelMx) {
             if (brackets == pairs) {
-                return filterRow<vectors, pairs>;
+                return filterRow<source, pairs>;
             }
             if constexpr (taps == 6) {
                 if (brackets != noBrackets) {
-                    return brackets == triples ? filterRow<vectors, triples>
-                                               : filterRow<vectors, pairsThenRest>;
+                    return brackets == triples ? filterRow<source, triples>
+                                               : filterRow<source, pairsThenRest>;
                 }
             }
         }
-        return filterRow<vectors, noBrackets>;
+        return filterRow<source, noBrackets>;
     }
 
     int32_t *starts, *places;
