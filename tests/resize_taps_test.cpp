@@ -204,13 +204,14 @@ T rounded(float sum, int taps, bool border) {
 }
 
 template <class T>
-void resizeByTaps(const Image<T>& src, const Image<T>& dst, const Axis& x, const Axis& y, int32_t mode) {
+void resizeByTaps(const Image<T>& src, const Image<T>& dst, const Axis& x, const Axis& y, int32_t mode,
+                  Layout layoutOfOrders) {
     const int count = mode == resizeModeLanczos ? 6 : 4;
     const bool one = dst.layout == C1;
     const bool e9Floats = std::is_same_v<T, float> && one && count == 6 && currentLevel() == levelE9;
     std::vector<TapOrders> ordersOfChannels;
     for (int c = 0; c < dst.layout.used; ++c) {
-        ordersOfChannels.push_back(ordersOf<T>(count, dst.layout, c));
+        ordersOfChannels.push_back(ordersOf<T>(count, layoutOfOrders, c));
     }
     std::vector<Taps> columns;
     int left = 0, right = x.count;
@@ -299,7 +300,8 @@ struct Call {
         axis.count -= axis.first;
         auto outside = [&](int i) {
             const int first = tapsOf(axis, mode, i).first;
-            return part == inside && axis.count > 1 && (first < 0 || first + 4 > srcSize);
+            const int end = first + (mode == resizeModeLanczos ? 6 : 4);
+            return part == inside && axis.count > 1 && (first < 0 || end > srcSize);
         };
         while (outside(0)) {
             ++axis.first;
@@ -367,7 +369,7 @@ void expectEveryBit(Call call, int slope) {
     SCOPED_TRACE("mode " + std::to_string(call.mode) + ", " + std::to_string(call.xFactor));
     auto model = [=](auto src, auto dst) {
         resizeByTaps(src, dst, call.axis(src.size.width, call.xFactor),
-                     call.axis(src.size.height, call.yFactor), call.mode);
+                     call.axis(src.size.height, call.yFactor), call.mode, dst.layout);
     };
     auto expect = [=](Layout layout, auto kernel) {
         for (RegionSize size : {RegionSize{7, 8}, {11, 40}, {150, 7}}) {
@@ -412,6 +414,22 @@ TEST(ResizeTaps, CubicsFollowTheLevelsOrderToTheLastBit) {
 TEST(ResizeTaps, LanczosFollowsTheLevelsOrderToTheLastBit) {
     expectWeights(resizeModeLanczos);
     expectOrders(resizeModeLanczos);
+}
+
+// Here the baseline adds up one channel like several.
+TEST(ResizeTaps, LanczosWithinAPictureFollowsTheLevelsOrderToTheLastBit) {
+    const Call call = {resizeModeLanczos, 0.7, 1.3, 0, Call::inside};
+    forEachLayout(borderedLanczosKernels, &ResizeKernelsOf<float>::kernels, [&](Layout layout, auto kernel) {
+        expectImage<float>({.layout = layout,
+                            .sizes = {{40, 11}},
+                            .dstSize = [=](RegionSize src) { return call.dstSize(src); },
+                            .values = ramp<float>(7, 1, 31, 5)},
+                           with(call, layout, kernel), [=](auto src, auto dst) {
+                               resizeByTaps(src, dst, call.axis(src.size.width, call.xFactor),
+                                            call.axis(src.size.height, call.yFactor), call.mode,
+                                            currentLevel() == levelMx ? C4 : layout);
+                           });
+    });
 }
 
 // The other kernels give the same pictures, but for the last bits. They make no difference between a source

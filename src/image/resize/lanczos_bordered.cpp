@@ -8,7 +8,7 @@ namespace zelto::LEVEL {
 // In which order a column's pixels are added up if `before` of its six taps lie before the source and
 // `behind` behind it. What has merged there comes last; the taps that have are no terms any more.
 template <class T, Layout layout>
-static TapOrder resizeLanczosBorderedH(int before, int behind, int32_t leftColumns) {
+static TapOrder edgeOrder(int before, int behind, int32_t leftColumns) {
     constexpr bool mx = targetLevel == levelMx, e9 = targetLevel == levelE9;
     constexpr bool floats = inFours<T, layout, 6>;
     switch (before) {
@@ -60,7 +60,9 @@ static void resizeRowsLanczosBordered(const ResizeState& state) {
         columns[i].first += left;
     }
 
-    constexpr InteriorOrders interior = interiorOrders<T, layout, 6>();
+    // Here the baseline adds up one channel like several.
+    constexpr Layout ordered = targetLevel == levelMx ? C4 : layout;
+    constexpr InteriorOrders interior = interiorOrders<T, ordered, 6>();
     auto resize = [&](int64_t from, int64_t to, const ColumnOrders& orders) {
         resizeZone<T, layout, 6>(whole, rows, columns, {0, height, from, to, false, interior.rows, orders});
     };
@@ -78,7 +80,7 @@ static void resizeRowsLanczosBordered(const ResizeState& state) {
             }
             columns[i].mergeAtEdges(whole.x.size);
         }
-        resize(from, to, {resizeLanczosBorderedH<T, layout>(before, behind, state.leftColumns)});
+        resize(from, to, {edgeOrder<T, layout>(before, behind, state.leftColumns)});
     };
     forEachRun(columns, 0, begin, resizeBorder);
     forEachRun(columns, end, width, resizeBorder);
