@@ -27,32 +27,28 @@ static void resizeByZones(const ResizeState& state, const InteriorOrders& interi
     auto resize = [&](const Zone& zone) {
         resizeZone<T, layout, taps>(state, rows, columns, zone, onlyFirstChannel);
     };
-    resize({0, top, 0, width, true, border.firstRows, {border.row}});
-    resize({bottom, height, 0, width, true, border.rows, {border.row}, 1, {border.lastRow1}});
+    auto resizeSide = [&](int64_t fromRow, int64_t toRow, int64_t from, int64_t to, const SideOrders& orders,
+                          int64_t otherFrom = 0) {
+        const ColumnOrders other = {orders.row, orders.row, orders.other, otherFrom};
+        resize({fromRow, toRow, from, to, true, orders.rows, {orders.row}, orders.otherTap, other});
+    };
+    resizeSide(0, top, 0, width, border.top);
+    resizeSide(bottom, height, 0, width, border.bottom);
 
     // Between these rows, but not in them, columns merge their taps.
-    int64_t lackingOne = left;
+    int64_t lackingOne = left; // the first column that lacks one pixel only
     for (int64_t i = 0; i < width; ++i) {
         lackingOne -= columns[i].first == -1;
         columns[i].mergeAtEdges(state.x.size);
     }
-    auto resizeSide = [&](int64_t from, int64_t to, const TapOrder& row, int otherTap,
-                          const ColumnOrders& other) {
-        resize({top, bottom, from, to, true, border.rows, {row}, otherTap, other});
-    };
     if constexpr (inFours<T, layout, taps>) {
         forEachRun(columns, 0, left, [&](int64_t from, int64_t to) {
-            resizeSide(from, to, leftInFours[-columns[from].first - 1], -1, {border.left});
+            resizeSide(top, bottom, from, to, {border.left.rows, leftInFours[-columns[from].first - 1]});
         });
-        resizeSide(right, width, border.right, -1, {border.right});
-    } else if constexpr (taps == 6 && layout.channels == 1) {
-        resizeSide(0, left, border.left, border.sideTap,
-                   {border.left, border.left, border.sideRow, lackingOne});
-        resizeSide(right, width, border.right, -1, {border.right});
     } else {
-        resizeSide(0, left, border.left, border.sideTap, {border.sideRow});
-        resizeSide(right, width, border.right, border.sideTap, {border.sideRow});
+        resizeSide(top, bottom, 0, left, border.left, taps == 6 && layout.channels == 1 ? lackingOne : 0);
     }
+    resizeSide(top, bottom, right, width, border.right);
     divideInterior<T, layout, taps>(interior, left, right,
                                     [&](int64_t from, int64_t to, const ColumnOrders& row) {
                                         resize({top, bottom, from, to, false, interior.rows, row});

@@ -50,14 +50,16 @@ struct InteriorOrders {
     TapOrder rows, row;
     TapOrder others; // cubic: of the last (width mod 4) columns; Lanczos: of odd ones, but not of a last one
 };
+
+// The same for a side of the destination, where taps lie outside the source.
+struct SideOrders {
+    TapOrder rows, row;
+    int otherTap = -1; // whose source row has another order
+    TapOrder other = "0";
+};
 struct BorderOrders {
-    TapOrder firstRows, rows; // in the first destination rows, in all others
-    TapOrder row, lastRow1;   // in the first and last ones; there in the source row of tap 1
-    TapOrder left, right;     // in the columns there
-    // In these the source row of one tap has another order; in Lanczos with one channel only in the columns
-    // on the left that lack no more than one pixel.
-    int sideTap = -1;
-    TapOrder sideRow = "0";
+    SideOrders top, bottom; // in their whole width
+    SideOrders left, right;
 };
 
 // Here the first channel has the orders of bytes, the others have those of C4.
@@ -68,9 +70,9 @@ constexpr bool firstChannelDiffers = (layout.keepsAlpha && std::is_same_v<T, int
 template <class T, Layout layout, int taps>
 constexpr bool inFours = (targetLevel == levelE9 && taps == 6 && layout.channels == 1 &&
                           std::is_same_v<T, float>);
-constexpr TapOrder leftInFours[] = {"(02)(34)51", "(03)(45)12",
-                                    "(04)(12)53"}; // with one, two or three lacking
-constexpr TapOrder restOfFours = "(024)(135)";     // of the last (width mod 4) columns
+constexpr TapOrder restOfFours = "(024)(135)"; // of the last (width mod 4) columns
+// With one, two or three pixels lacking on the left.
+constexpr TapOrder leftInFours[] = {"(02)(34)51", "(03)(45)12", "(04)(12)53"};
 
 template <class T, Layout layout, int taps>
 constexpr InteriorOrders interiorOrders() {
@@ -96,20 +98,30 @@ constexpr InteriorOrders interiorOrders() {
 template <Layout layout, int taps>
 constexpr BorderOrders borderOrders() {
     constexpr bool oneChannel = layout.channels == 1, alpha = layout.keepsAlpha, e9 = targetLevel == levelE9;
-    constexpr TapOrder pairs = "(01)(23)", andRest = "(01)(23)45";
-    if (taps == 4) {
-        return e9 && alpha ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123"}
-               : e9        ? BorderOrders{"0321", pairs, pairs, pairs, "0123", "0123", 1, "0321"}
-               : alpha     ? BorderOrders{"1230", "1230", "3210", "1230", "0123", "0123"}
-                           : BorderOrders{"1230", "1230", "3210", "1230", "1230", "1230"};
+    if (taps == 4 && e9) {
+        const TapOrder byTwos = "(01)(23)";
+        const SideOrders beside = {byTwos, "0123", alpha ? -1 : 1, "0321"};
+        return {{"0321", byTwos}, {byTwos, byTwos}, beside, beside};
     }
-    return e9 && oneChannel ? BorderOrders{"045321", "045321", andRest, andRest, "012345", andRest}
-           : e9 && alpha    ? BorderOrders{"045321", "045321", andRest, "045321", "012345", andRest}
-           : e9 ? BorderOrders{"045321", "045321", andRest, "045321", "012345", andRest, 1, "045321"}
-           : oneChannel
-               ? BorderOrders{"123540", "123540", "012345", "012345", "012345", "012345", 5, "543210"}
-           : alpha ? BorderOrders{"123540", "123540", "543210", "123540", "012345", "012345"}
-                   : BorderOrders{"123540", "123540", "543210", "123540", "543210", "543210", 1, "123540"};
+    const TapOrder rows = taps == 4 ? "1230" : e9 ? "045321" : "123540";
+    if (taps == 4) {
+        const SideOrders beside = {rows, alpha ? "0123" : "1230"};
+        return {{rows, "3210"}, {rows, "3210", 1, rows}, beside, beside};
+    }
+    const int otherBeside = oneChannel || alpha ? -1 : 1;
+    if (e9) {
+        const TapOrder andRest = "(01)(23)45";
+        return {{rows, andRest},
+                {rows, andRest, oneChannel ? -1 : 1, rows},
+                {rows, "012345", otherBeside, rows},
+                {rows, andRest, otherBeside, rows}};
+    }
+    if (oneChannel) { // the other order only where no more than one pixel is lacking
+        const SideOrders usual = {rows, "012345"};
+        return {usual, usual, {rows, "012345", 5, "543210"}, usual};
+    }
+    const SideOrders beside = {rows, alpha ? "012345" : "543210", otherBeside, rows};
+    return {{rows, "543210"}, {rows, "543210", 1, rows}, beside, beside};
 }
 
 } // namespace zelto::LEVEL
