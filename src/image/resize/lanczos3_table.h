@@ -6,7 +6,8 @@
 
 namespace zelto {
 
-// In the decimals that hosts know, not all of which are the nearest. The last entry is there to be read.
+// With eight decimals. Those of some entries aren't the nearest, and results depend on them. The last entry
+// is there to be read.
 inline constexpr std::array<float, 302> lanczos3Table = [] {
     std::array<float, 302> table = {1};
     for (int i = 1; i < 300; ++i) {
@@ -17,12 +18,10 @@ inline constexpr std::array<float, 302> lanczos3Table = [] {
     constexpr struct {
         int i;
         double value;
-    } known[] = {{1, 0.99981719},    {2, 0.99926907},     {10, 0.98183489},   {25, 0.89006704},
-                 {50, 0.60792708},   {75, 0.27018979},    {99, 0.00838497},   {101, -0.00815418},
-                 {125, -0.13287102}, {137, -0.147255003}, {150, -0.13509491}, {175, -0.06779135},
-                 {199, -0.00210047}, {201, 0.00203415},   {225, 0.03002109},  {250, 0.02431709},
-                 {275, 0.00735592},  {298, 0.00004501},   {299, 0.00001118}};
-    for (auto [i, value] : known) {
+    } others[] = {{1, 0.99981719},   {2, 0.99926907},    {10, 0.98183489},   {75, 0.27018979},
+                  {99, 0.00838497},  {101, -0.00815418}, {175, -0.06779135}, {199, -0.00210047},
+                  {201, 0.00203415}, {250, 0.02431709},  {275, 0.00735592}};
+    for (auto [i, value] : others) {
         table[i] = float(value);
     }
     return table;
