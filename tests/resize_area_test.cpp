@@ -124,7 +124,7 @@ void reduce(const Reduction& given, const Image<T>& src, const Image<T>& dst) {
     const Axis x(src.size.width, dst.size.width, given.xFactor, given.xShift),
         y(src.size.height, dst.size.height, given.yFactor, given.yShift);
     const bool whole = x.whole() && y.whole();
-    const bool inDoubles = x.ratio > 430 || y.ratio > 65536 || (whole && !floats);
+    const bool inDoubles = x.ratio + y.ratio > 65536 || (whole && !floats);
     const bool powers = floats && dst.layout == C1 && whole && x.isPower() && y.isPower();
     const bool squares = powers && int(x.ratio) == int(y.ratio) && currentLevel() != levelMx;
     const double scale = given.xFactor * given.yFactor;
@@ -221,7 +221,8 @@ const std::vector<Reduction> reductions = {
     {{60, 20}, 1 / 3.00000005, 1 / 2.99999995},
     {{90, 30}, 0.2f, 0.2f},
     // more than a strip or a float holds
-    {{900, 3}, 1 / 430.5, 0.5},
+    {{900, 2}, 1 / 430.5, 0.8},
+    {{600, 5}, 1 / 1100.5, 0.4}, // and beyond the image as much as that
     {{597, 301}, 1 / 298.0, 1 / 301.0},
     {{2, 70000}, 0.5, 1 / 70000.0},
 };

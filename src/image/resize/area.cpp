@@ -4,12 +4,11 @@
 #include "image/resize/boxes.h"
 #include "image/resize/halves.h"
 #include "image/resize/kernels.h"
+#include "image/resize/powers_of_two.h"
 #include "level/constants.h"
 #include "simd/element.h"
 
 #include <algorithm>
-#include <bit>
-#include <cmath>
 #include <limits>
 
 namespace zelto::LEVEL {
@@ -117,31 +116,6 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, InFl
 
 // ---- Columns ---------------------------------------------------------------------------------------------
 
-// What boxes cover beyond an image repeats its outermost columns: `left` pixels of sums before a row of
-// `width`, for which there is room, and `right` behind it.
-template <Layout layout>
-static void repeatOutermost(void* row, int64_t width, int64_t left, int64_t right) {
-    auto copy = [pixels = pixels<layout.channels>(static_cast<float*>(row))](int64_t from, int64_t to) {
-        __builtin_memcpy(pixels + to, pixels + from, (layout.channels - layout.keepsAlpha) * sizeof(float));
-    };
-    for (int64_t i = 0; i < left; ++i) {
-        copy(left, i);
-    }
-    for (int64_t i = left + width; i < left + width + right; ++i) {
-        copy(left + width - 1, i);
-    }
-}
-
-// The same for a row that has to make room itself.
-template <Layout layout>
-static void extendRow(void* pRow, int32_t width, int32_t left, int32_t right) {
-    auto* const row = pixels<layout.channels>(static_cast<float*>(pRow));
-    for (int64_t i = left > 0 ? width : 0; --i >= 0;) {
-        __builtin_memcpy(row + left + i, row + i, (layout.channels - layout.keepsAlpha) * sizeof(float));
-    }
-    repeatOutermost<layout>(pRow, width, left, right);
-}
-
 // What a box covers of a row of columns, each of which holds four sums. One channel adds long runs in eight
 // parts, from a multiple of four columns behind the origin on.
 template <bool inParts, class Column>
@@ -224,13 +198,14 @@ struct Strip {
     }
 };
 
-// Four rows, `room` sums apart, become one row of columns with four lanes, and back.
+// Four rows, `room` sums apart, become one row of columns with four lanes, and back. The last row stands for
+// those that are missing.
 template <int room>
-static void toColumns(const float* rows, int64_t count, float* columns) {
+static void toColumns(const float* rows, int rowCount, int64_t count, float* columns) {
     for (int64_t x = 0; x < count; x += 4) {
         f32x4 v[4];
         for (int k = 0; k < 4; ++k) {
-            v[k] = load<f32x4>(rows + k * room + x);
+            v[k] = load<f32x4>(rows + std::min(k, rowCount - 1) * room + x);
         }
         transpose(v);
         for (int k = 0; k < 4; ++k) {
@@ -310,8 +285,7 @@ struct Cover {
     }
 };
 
-// Boxes that are wider than a strip, or so large that floats would lose the last bits of their sums, one by
-// one in double precision.
+// Boxes so large that floats would lose the last bits of their sums, one by one in double precision.
 template <class T, Layout layout>
 static void resizeByLargeBoxes(const ResizeState& state, const Boxes& columns, const Boxes& rows) {
     constexpr int channels = layout.channels;
@@ -347,86 +321,6 @@ static void resizeByLargeBoxes(const ResizeState& state, const Boxes& columns, c
     });
 }
 
-// ---- Powers of two ---------------------------------------------------------------------------------------
-
-// Floats of one channel have orders of their own where boxes are 2, 4, 8 or 16 pixels wide and high and none
-// reaches beyond the image.
-static bool isPowerOfTwo(const ResizeAxis& axis, int64_t firstLine) {
-    const double start = double(axis.first) * axis.invFactor + axis.offset;
-    const int ratio = int(std::min(axis.invFactor, 32.0));
-    return (ratio == 2 || ratio == 4 || ratio == 8 || ratio == 16) && firstLine >= 0 &&
-           std::ceil(start + axis.count * axis.invFactor - 1e-10) <= axis.size;
-}
-
-// The sum of two halves that are added up alike.
-template <int count, class Term>
-[[gnu::always_inline]] static inline auto sumHalves(Term term, int first = 0) {
-    if constexpr (count == 1) {
-        return term(first);
-    } else {
-        return sumHalves<count / 2>(term, first) + sumHalves<count / 2>(term, first + count / 2);
-    }
-}
-
-// Reduces by boxes of width x height pixels. Above the baseline squares are added up otherwise than
-// rectangles.
-template <int width, int height>
-static void superBox(const float* pSrc, float* pDst, int32_t srcStep, int32_t dstStep, int32_t srcWidth,
-                     int32_t dstHeight, double superScale) {
-    constexpr bool isSquare = width == height && targetLevel > levelMx;
-    constexpr int lanes = width < 4 ? width : 4, vectors = width / lanes;
-    using V = Vector<float, lanes>;
-    const int64_t count = srcWidth / width;
-    for (int64_t y = 0; y < dstHeight; ++y) {
-        for (int64_t x = 0; x < count; ++x) {
-            // The last of an odd number of squares is added up like larger ones.
-            const bool byHalves = isSquare && (width == 2 || (width == 4 && (x % 2 == 1 || x + 1 < count)));
-            V columns[vectors];
-            for (int k = 0; k < vectors; ++k) {
-                auto row = [=](int64_t i) {
-                    return load<V>(rowAt(pSrc, srcStep, y * height + i) + x * width + k * lanes);
-                };
-                V sums = isSquare ? row(0) : V{} + row(0);
-                for (int i = 1; i < height; ++i) {
-                    sums += row(i);
-                }
-                columns[k] = byHalves ? sumHalves<height>(row) : sums;
-            }
-            float mean;
-            if (byHalves) {
-                mean = sumHalves<lanes>([&](int i) { return columns[0][i]; }) / (width * height);
-            } else if constexpr (isSquare && width > 2) {
-                const V sums = sumHalves<vectors>([&](int k) { return columns[k]; });
-                mean = ((sums[0] + sums[2]) + (sums[1] + sums[3])) / (width * height);
-            } else {
-                float sum = columns[0][0];
-                for (int i = 1; i < width; ++i) {
-                    sum += columns[i / lanes][i % lanes];
-                }
-                mean = float(sum * superScale);
-            }
-            store(rowAt(pDst, dstStep, y) + x, mean);
-        }
-    }
-}
-
-// By width, then by height.
-static constexpr SuperBox superPow2Table[] = {
-    superBox<2, 2>,  superBox<2, 4>,  superBox<2, 8>,  superBox<2, 16>, //
-    superBox<4, 2>,  superBox<4, 4>,  superBox<4, 8>,  superBox<4, 16>, //
-    superBox<8, 2>,  superBox<8, 4>,  superBox<8, 8>,  superBox<8, 16>, //
-    superBox<16, 2>, superBox<16, 4>, superBox<16, 8>, superBox<16, 16>,
-};
-
-static void resizeByPowersOfTwo(const ResizeState& state, int64_t column, int64_t row) {
-    const uint32_t width = uint32_t(state.x.invFactor), height = uint32_t(state.y.invFactor);
-    const SuperBox resize = superPow2Table[4 * std::countr_zero(width / 2) + std::countr_zero(height / 2)];
-    forEachPlane<float, C1>(state, [&](const Region<float>& image) {
-        resize(image.srcRow(row) + column, image.dst, int32_t(image.srcStep), int32_t(image.dstStep),
-               int32_t(width * image.width), int32_t(image.height), state.superScale);
-    });
-}
-
 // ---- All boxes -------------------------------------------------------------------------------------------
 
 // Rows of the result whose boxes are known.
@@ -438,36 +332,60 @@ struct SomeRows {
     InFloats inFloats[most];
 };
 
-// Strips of these rows, so that their sums stay in the cache.
-template <class T, Layout layout>
+// Strips of these rows, so that their sums stay in the cache. A box wider than that makes a strip of its own,
+// whose columns are added up some at a time.
+template <class T, Layout layout, bool wideBoxes>
 static void resizeByStrips(const ResizeState& state, Boxes columns, const SomeRows& rows, bool whole) {
     // Four sums are added up at a time: of the channels, or of one channel in four rows.
-    constexpr int channels = layout.channels, together = channels == 1 ? 4 : 1;
-    constexpr int room = Strip::columns + 16;
+    constexpr int channels = layout.channels, room = Strip::columns + 16;
+    constexpr bool oneChannel = channels == 1;
+    constexpr int together = oneChannel ? 4 : 1, lanes = oneChannel ? 4 : channels;
     float sums[4 * room], boxSums[4 * room];
-    const int64_t origin = columns.firstLine(), most = int64_t((Strip::columns - 2) / state.x.invFactor);
+    float *const columnSums = oneChannel ? boxSums : sums, *const results = oneChannel ? sums : boxSums;
+    const int64_t origin = columns.firstLine(),
+                  most = wideBoxes ? 1 : int64_t((Strip::columns - 2) / state.x.invFactor);
     for (int64_t left = 0; left < state.x.count; left += most) {
         const Strip strip(columns, std::min(most, state.x.count - left), !whole && !std::is_same_v<T, float>);
-        const int64_t begin = strip.begin(), end = strip.end();
-        const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
-                      to = std::clamp<int64_t>(end, from + 1, state.x.size);
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
             Boxes down = rows.boxes;
             for (int64_t y = 0; y < rows.count; y += together) {
                 const int count = int(std::min<int64_t>(together, rows.count - y));
-                for (int r = 0; r < count; ++r) {
-                    float* const row = sums + r * room;
-                    sumRows(image, state.y.size, down.take(), rows.inFloats[y + r], from * channels,
-                            (to - from) * channels, row + (from - begin) * channels);
-                    repeatOutermost<Layout{channels}>(row, to - from, from - begin, end - to);
-                }
-                if constexpr (channels == 1) {
-                    // What is missing of the last four rows becomes columns too, but no means.
-                    toColumns<room>(sums, end - begin, boxSums);
-                    strip.sumBoxes<4, true>(origin, boxSums, sums);
-                    toRows<room>(sums, strip.count, boxSums);
+                auto sumLines = [&, first = down](int64_t begin, int64_t end) {
+                    const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
+                                  to = std::clamp<int64_t>(end, from + 1, state.x.size);
+                    const int64_t outside = (end - begin) - (to - from),
+                                  before = std::clamp<int64_t>(from - begin, 0, outside);
+                    down = first;
+                    for (int r = 0; r < count; ++r) {
+                        float* const row = sums + r * room;
+                        sumRows(image, state.y.size, down.take(), rows.inFloats[y + r], from * channels,
+                                (to - from) * channels, row + before * channels);
+                        repeatOutermost<Layout{channels}>(row, to - from, before, outside - before);
+                        if constexpr (channels == 3) {
+                            row[(end - begin) * channels] = 0; // is read with the last column
+                        }
+                    }
+                    if constexpr (oneChannel) {
+                        toColumns<room>(sums, count, end - begin, columnSums);
+                    }
+                };
+                if constexpr (wideBoxes) {
+                    int64_t begin = 0, end = strip.begin();
+                    auto column = [&] [[gnu::always_inline]] (int64_t x) {
+                        if (x >= end) {
+                            begin = x;
+                            end = std::min(x + Strip::columns, strip.end());
+                            sumLines(begin, end);
+                        }
+                        return load<f32x4>(columnSums + (x - begin) * lanes);
+                    };
+                    store(results, sumColumns<oneChannel>(strip.boxes[0], origin, column));
                 } else {
-                    strip.sumBoxes<channels, false>(origin, sums, boxSums);
+                    sumLines(strip.begin(), strip.end());
+                    strip.sumBoxes<lanes, oneChannel>(origin, columnSums, results);
+                }
+                if constexpr (oneChannel) {
+                    toRows<room>(results, strip.count, boxSums);
                 }
                 for (int r = 0; r < count; ++r) {
                     storeMeans<T, layout>(boxSums + r * room, state.superScale,
@@ -487,13 +405,15 @@ static void resizeByRows(const ResizeState& state, const Boxes& columns, Boxes d
     auto fitsFloats = [=](double part) {
         return part == 0 || (sizeof(T) == 1 && isWide && Share<T>::fitsFloats(part));
     };
+    const auto resize = state.x.invFactor > Strip::columns - 2 ? resizeByStrips<T, layout, true>
+                                                               : resizeByStrips<T, layout, false>;
     for (int64_t top = 0; top < state.y.count; top += SomeRows::most) {
         SomeRows rows = {top, std::min<int64_t>(SomeRows::most, state.y.count - top), down, {}};
         for (int64_t y = 0; y < rows.count; ++y) {
             const Box box = down.take();
             rows.inFloats[y] = {fitsFloats(box.before), fitsFloats(box.behind)};
         }
-        resizeByStrips<T, layout>(state, columns, rows, whole);
+        resize(state, columns, rows, whole);
     }
 }
 
@@ -508,7 +428,8 @@ void resizeSuper(const ResizeState& state) {
     }
     const double width = state.x.invFactor, height = state.y.invFactor;
     const bool losesBits = !floats && whole && width * height * std::numeric_limits<T>::max() > 1 << 24;
-    if (width > Strip::columns - 2 || height > 1 << 16 || losesBits) {
+    // Each line may put a sum of floats off by one part in 2^25: up to here white bytes stay white.
+    if (width + height > 1 << 16 || losesBits) {
         return resizeByLargeBoxes<T, layout>(state, columns, rows);
     }
     const int64_t column = columns.firstLine(), row = rows.firstLine();
@@ -518,8 +439,8 @@ void resizeSuper(const ResizeState& state) {
         }
     }
     if constexpr (floats && layout.channels == 1) {
-        if (whole && isPowerOfTwo(state.x, column) && isPowerOfTwo(state.y, row)) {
-            return resizeByPowersOfTwo(state, column, row);
+        if (whole && resizeByPowersOfTwo(state, column, row)) {
+            return;
         }
     }
     resizeByRows<T, layout>(state, columns, rows, whole);
@@ -532,40 +453,6 @@ const ResizeOfAllTypes* areaKernels() {
     static constexpr auto kernels = ResizeOfAllTypes::from([]<class T>() -> ResizeKernelsOf<T> {
         return {{resizeSuper<T, C1>, resizeSuper<T, C3>, resizeSuper<T, C4>, resizeSuper<T, AC4>}};
     });
-    return &kernels;
-}
-
-// Adds up whole rows, each column from 0 on.
-template <Layout layout, class T, class Sum>
-static void accumulateRows(const T* pSrc, int32_t srcStep, int32_t pixelCount, int32_t rowCount, Sum* pSums) {
-    using V = Vector<Sum>;
-    using Wrapping = std::conditional_t<std::is_same_v<T, float>, V, u32x4>;
-    forEachVector<V>(int64_t(pixelCount) * layout.channels, [&](int64_t x, auto lanes) {
-        Wrapping sums{};
-        for (int64_t y = 0; y < rowCount; ++y) {
-            sums += Wrapping(lanes.load(rowAt(pSrc, srcStep, y) + x));
-        }
-        V v = V(sums);
-        if (layout.keepsAlpha) {
-            v[3] = load<Sum>(pSums + x + 3);
-        }
-        lanes.store(pSums + x, v);
-    });
-}
-
-template <class T>
-static constexpr RowAccumulatorsOf<T> rowAccumulators = {
-    {accumulateRows<C1>, accumulateRows<C3>, accumulateRows<C4>, accumulateRows<AC4>}};
-
-const SuperKernels* superKernels() {
-    static constexpr SuperKernels kernels = {
-        rowAccumulators<uint8_t>,
-        rowAccumulators<uint16_t>,
-        rowAccumulators<int16_t>,
-        rowAccumulators<float>,
-        {extendRow<C1>, extendRow<C3>, extendRow<C4>, extendRow<AC4>},
-        superPow2Table,
-    };
     return &kernels;
 }
 

@@ -1,8 +1,8 @@
 // What the destination pixels of a reduction cover of the source.
 #pragma once
 
+#include "image/region.h"
 #include "image/resize/state.h"
-#include "level/level.h"
 
 #include <cmath>
 
@@ -59,5 +59,20 @@ private:
     int64_t first;
     bool whole = false;
 };
+
+// What boxes cover beyond an image repeats its outermost columns: `left` pixels of sums before a row of
+// `width`, for which there is room, and `right` behind it.
+template <Layout layout>
+static void repeatOutermost(void* row, int64_t width, int64_t left, int64_t right) {
+    auto copy = [pixels = pixels<layout.channels>(static_cast<float*>(row))](int64_t from, int64_t to) {
+        __builtin_memcpy(pixels + to, pixels + from, (layout.channels - layout.keepsAlpha) * sizeof(float));
+    };
+    for (int64_t i = 0; i < left; ++i) {
+        copy(left, i);
+    }
+    for (int64_t i = left + width; i < left + width + right; ++i) {
+        copy(left + width - 1, i);
+    }
+}
 
 } // namespace zelto::LEVEL
