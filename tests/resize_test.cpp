@@ -101,7 +101,7 @@ int32_t modeFor(int32_t mode, RegionSize src) {
 
 TEST(Resize, EveryModeFollowsItsKernel) {
     const std::vector<RegionSize> sizes = {{2, 3},   {3, 5},   {5, 4},   {6, 6},   {7, 9},
-                                           {11, 8},  {16, 6},  {12, 3},  {19, 17}, {31, 12},
+                                           {11, 5},  {16, 6},  {12, 3},  {19, 17}, {31, 12},
                                            {40, 33}, {67, 10}, {130, 7}, {601, 8}};
     for (int32_t mode : everyMode) {
         for (auto [across, down] : {std::pair(0.5, 0.5), {0.37, 0.61}, {0.12, 0.9}, {1.7, 1.3}, {3.0, 1.0}}) {
@@ -237,7 +237,7 @@ T linear(const Between& x, const Between& y, T a, T b, T c, T d) {
 TEST(Resize, NearestAndLinearAreExact) {
     const std::vector<RegionSize> sizes = {{3, 4},   {4, 3},   {9, 5},   {17, 4},  {18, 6},    {25, 7},
                                            {33, 9},  {40, 12}, {64, 8},  {67, 21}, {130, 6},   {333, 5},
-                                           {701, 4}, {4, 90},  {129, 5}, {65, 65}, {10111, 3}, {20, 20}};
+                                           {701, 4}, {4, 90},  {129, 5}, {65, 65}, {17003, 2}, {20, 20}};
     for (Mapping m : {Mapping{0.5, 0.5},
                       {0.5, 0.5, 1.25, 0.25},
                       {0.5, 0.5, 0, 0.25},
@@ -438,7 +438,7 @@ TEST(Resize, WhatIsUnknownWritesNothing) {
          {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 0, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 0, 0}});
 }
 
-// By tiles of either picture or at once, from a source stored downward or upward.
+// By tiles of either picture or at once, from a source stored downward, upward or far apart.
 TEST(Resize, TilesMakeTheWholePicture) {
     constexpr RegionSize size = {90, 70};
     const std::vector<uint8_t> values = finiteValues<uint8_t>();
@@ -448,6 +448,11 @@ TEST(Resize, TilesMakeTheWholePicture) {
         std::vector<uint8_t> upward;
         for (int y = size.height - 1; y >= 0; --y) {
             upward.insert(upward.end(), &values[y * step], &values[y * step] + step);
+        }
+        constexpr int far = 1 << 18; // so that the picture counts as larger than the caches
+        std::vector<uint8_t> apart(far * size.height);
+        for (int y = 0; y < size.height; ++y) {
+            std::copy_n(&values[y * step], step, &apart[y * far]);
         }
         for (auto [mode, factor] : {std::pair(resizeModeNearest, 1.7),
                                     {resizeModeNearest, 0.37},
@@ -489,6 +494,7 @@ TEST(Resize, TilesMakeTheWholePicture) {
                     }
                 }
                 EXPECT_EQ(make(&upward[(size.height - 1) * step], -step, made), atOnce);
+                EXPECT_EQ(make(apart.data(), far, made), atOnce);
             });
         }
     }
