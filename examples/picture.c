@@ -42,9 +42,13 @@ static size_t readColours(FILE* file, uint8_t* gray, RegionSize size) {
 /* A binary PGM or PPM with 8 bits a channel. */
 static uint8_t* loadPicture(const char* path, RegionSize* size) {
     FILE* file = fopen(path, "rb");
+    if (!file) {
+        perror(path);
+        exit(1);
+    }
     char type;
     int white;
-    if (!file || fscanf(file, "P%c #%*[^\n]", &type) != 1 || /* there may be a comment */
+    if (fscanf(file, "P%c #%*[^\n]", &type) != 1 || /* there may be a comment */
         fscanf(file, "%d %d %d", &size->width, &size->height, &white) != 3 || white != 255 ||
         fgetc(file) == EOF || (type != '5' && type != '6') || size->width < 1 || size->height < 1 ||
         size->width > INT32_MAX / 4 / size->height) {
