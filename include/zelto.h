@@ -5,6 +5,9 @@
  * negative for an error (nothing was written), positive for a warning (the work was done, or there was none).
  * Functions may be called from any number of threads at once, and take at most 32 KB of a thread's stack.
  *
+ * Each function is written for five processor levels: mx (SSE2), m7 (SSE3), u8 (SSSE3), y8 (SSE4.1) and e9
+ * (AVX). The library runs the highest that the processor has.
+ *
  * Names say what a function takes: `veks` works on vectors, `veki` on images, then follow the operation, the
  * type of the elements (8u, 16u, 32u unsigned; 16s, 32s signed; 32f, 64f floating point) and
  *   C1 C3 C4  pixels of one, three or four interleaved channels
@@ -286,8 +289,8 @@ VEK_API StatusCode veksAbs_32s_I(int32_t* pSrcDst, int32_t len);
 VEK_API StatusCode veksSum_32f(const float* pSrc, int32_t len, float* pSum, int32_t hint);
 
 /* Raises elements below level to it (relOp 0) or lowers those above (relOp 4), in place; vekStsBadArgErr for
- * any other relOp. An element becomes level, too, when either is no number or both are zeros; at processor
- * level mx it stays. */
+ * any other relOp. An element becomes level, too, when either is a NaN or both are zeros; at processor level
+ * mx it stays. */
 VEK_API StatusCode veksThreshold_32f_I(float* pSrcDst, int32_t len, float level, int32_t relOp);
 
 /* All functions on images return vekStsNullPtrErr for a null pointer, vekStsSizeErr for a region without
@@ -334,8 +337,8 @@ VEK_API StatusCode vekiConvert_16u8u_C1R(const uint16_t* pSrc, int32_t srcStep, 
 VEK_API StatusCode vekiConvert_32s8u_C1R(const int32_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                                          RegionSize roiSize);
 
-/* The same from floats, rounded as roundMode says. What a float that is no number becomes depends on the
- * processor level: 0 or the greatest value. */
+/* The same from floats, rounded as roundMode says. What a NaN becomes depends on the processor level: 0 or
+ * the greatest value. */
 VEK_API StatusCode vekiConvert_32f8u_C1R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                                          RegionSize roiSize, RoundingMode roundMode);
 VEK_API StatusCode vekiConvert_32f8u_C4R(const float* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
@@ -380,9 +383,9 @@ VEK_API StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep,
 /* Red, green and blue to hue, lightness and saturation, and back.
  *
  * All of them go from 0 to 1 in 32f, from 0 to 255 in 8u and from -32768 to 32767 in 16s; a whole turn of the
- * hue goes from red over green and blue to red. Colours without saturation have the hue 0. Floats outside 0
- * to 1 are not clamped. Results may differ by one unit between processor levels, and between the last pixels
- * of a row and the others, and follow the rounding mode of the caller's thread.
+ * hue goes from red over green and blue to red. Colours without saturation have the least hue. Floats outside
+ * 0 to 1 are not clamped. Results may differ by one unit between processor levels, and between the last
+ * pixels of a row and the others, and follow the rounding mode of the caller's thread.
  *
  * The destination may be the source. Any steps are followed, 0 and negative ones too, rounded down to whole
  * elements. */
@@ -402,12 +405,11 @@ VEK_API StatusCode vekiHLSToRGB_32f_AC4R(const float* pSrc, int32_t srcStep, flo
 /* ---- Images: thresholds -------------------------------------------------------------------------------- */
 
 /* With four channels each of the first three has a threshold and a value of its own. Elements equal to the
- * threshold stay. At processor level mx a float that is no number counts as greater than all others, or as
- * less if its sign bit is set, -0 counts as less than 0, and steps are rounded down to whole elements (for
- * AC4 to 4 bytes, if the addresses are multiples of 4). */
+ * threshold stay. At processor level mx a NaN counts as greater than all others, or as less if its sign bit
+ * is set, -0 counts as less than 0, and steps are rounded down to whole elements (for AC4 to 4 bytes, if the
+ * addresses are multiples of 4). */
 
-/* Elements greater than the threshold become value, in place. Above level mx a float that is no number stays.
- */
+/* Elements greater than the threshold become value, in place. Above level mx a NaN stays. */
 VEK_API StatusCode vekiThreshold_GTVal_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
                                                uint8_t threshold, uint8_t value);
 VEK_API StatusCode vekiThreshold_GTVal_16s_C1IR(int16_t* pSrcDst, int32_t srcDstStep, RegionSize roiSize,
@@ -420,7 +422,7 @@ VEK_API StatusCode vekiThreshold_GTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
                                                 const uint8_t threshold[3], const uint8_t value[3]);
 
 /* Elements less than the threshold become value, the others are copied; the destination may be the source.
- * Above level mx a float that is no number becomes value. */
+ * Above level mx a NaN becomes value. */
 VEK_API StatusCode vekiThreshold_LTVal_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                               int32_t dstStep, RegionSize roiSize, uint8_t threshold,
                                               uint8_t value);
@@ -446,10 +448,10 @@ VEK_API StatusCode vekiThreshold_LTVal_8u_AC4IR(uint8_t* pSrcDst, int32_t srcDst
  *   LUT_Linear  it becomes the value at v of the line from pValues[k] at pLevels[k] to pValues[k+1] at
  *               pLevels[k+1], rounded, or pValues[k] if no other pixel lies between the two
  * for k from 0 to nLevels - 2. Results are limited to what a pixel can hold. Where intervals overlap, the
- * last one counts; pixels in no interval, and those from the last level on, stay as they are. AC4 takes three
- * arrays of values, three of levels and their three lengths, for a colour channel each. The source may be the
- * destination. With levels that fall, vekiLUT_16u_C1R may choose other intervals in regions of up to 6400
- * pixels.
+ * last one counts. Pixels in no interval stay as they are, and so do those from the last level on, whatever
+ * intervals they are in. AC4 takes three arrays of values, three of levels and their three lengths, for a
+ * colour channel each. The source may be the destination. With levels that fall, vekiLUT_16u_C1R may choose
+ * other intervals in regions of up to 6400 pixels.
  *
  * Fewer than two levels return vekStsLUTNofLevelsErr. The 16u functions return vekStsMemAllocErr when there
  * is no memory for a table. */
@@ -531,8 +533,8 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
  * of 16u and 16s as the caller's thread rounds floats, but halves of 16u may also go up. Steps are rounded
  * down to whole elements.
  *
- * The means of 32f come from running sums in the rounding mode of the caller's thread: an infinite, a huge or
- * no number in the source spoils the results behind and below it.
+ * The means of 32f come from running sums in the rounding mode of the caller's thread: an infinity, a huge
+ * value or a NaN in the source spoils the results behind and below it.
  *
  * The destination must not overlap the source.
  *
@@ -629,9 +631,8 @@ VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, 
  *                  7 31  52 31  7                   -3  0  6  0 -3
  *                  2  7  12  7  2                   -1 -3 -4 -3 -1
  *
- * Hipass 5x5 of 32f works with running sums: an infinite, a huge or no number in the source spoils the
- * results behind and below it.
- */
+ * Hipass 5x5 of 32f works with running sums: an infinity, a huge value or a NaN in the source spoils the
+ * results behind and below it. */
 VEK_API StatusCode vekiFilterGauss_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
                                           int32_t dstStep, RegionSize roiSize, int32_t mask);
 VEK_API StatusCode vekiFilterGauss_8u_AC4R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
@@ -766,7 +767,8 @@ VEK_API StatusCode vekiFilter_32f_C1R(const float* pSrc, int32_t srcStep, float*
 
 /* ---- Images: resize ------------------------------------------------------------------------------------ */
 
-/* How a pixel comes from those of the source: a mode, and one of the flags if its bit is added. */
+/* How a pixel comes from those of the source: a mode, and one of the flags if its bit is added. All but Super
+ * look at 6 x 6 source pixels at most, however far they reduce: thumbnails want Super. */
 typedef int32_t ResizeInterpolation;
 enum {
     resizeModeNearest = 1,    /* the nearest one */
@@ -775,7 +777,7 @@ enum {
     resizeModeBSpline = 5,    /* B-spline: smooth, without any overshoot */
     resizeModeCatmullRom = 6, /* Catmull-Rom: sharp */
     resizeModeB05C03 = 7,     /* between the two */
-    resizeModeSuper = 8,      /* the mean of all that it covers, only to reduce */
+    resizeModeSuper = 8,      /* the mean of all that it covers; both factors below 1 */
     resizeModeLanczos = 16,   /* of 6 x 6: the sharpest */
 
     /* Without a flag all pixels are written whose centre the source region reaches. With one, those that it
@@ -791,10 +793,12 @@ VEK_API StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRe
                                         ResizeInterpolation interpolation, int32_t* pSize);
 
 /* Enlarges or reduces the region srcRoi of an image. The source's point (x, y) lands at (x * xFactor +
- * xShift, y * yFactor + yShift) of the destination; whole numbers are corners of pixels. Only pixels in
- * dstRoi are written, so that a picture can be made in tiles: calls that differ in dstRoi alone fit together,
- * but with an edge flag a tile that has no wholly covered pixel stays as it is. Pixels of the source around
- * srcRoi are read, too, but none outside the image. Source and destination mustn't overlap.
+ * xShift, y * yFactor + yShift) of the destination; whole numbers are corners of pixels. For srcRoi to land
+ * in the destination's corner, xShift is -srcRoi->x * xFactor, and yShift likewise.
+ *
+ * Only pixels in dstRoi are written, so that a picture can be made in tiles: calls that differ in dstRoi
+ * alone fit together, but with an edge flag a tile that has no wholly covered pixel stays as it is. Pixels of
+ * the source around srcRoi are read, too, but none outside the image. Source and destination mustn't overlap.
  *
  * Both pointers are to the first pixel of the whole image, srcSize is that of the source. The steps aren't
  * checked and may be negative. pBuffer, at any address, serves one call at a time and needs no preparation.

@@ -108,7 +108,7 @@ TEST(Threshold, pixelsWithAlphaAtOddSteps) {
 }
 
 // With a positive NaN, a negative one, and zeros of both signs the baseline decides by the bits.
-TEST(Threshold, floatsThatAreNoNumbersAndZeros) {
+TEST(Threshold, nansAndZeros) {
     constexpr float nan = NAN, big = 1e9;
     const float pixels[] = {nan, -nan, 0.f, -0.f, -5.f, 5.f};
     struct {
@@ -117,7 +117,7 @@ TEST(Threshold, floatsThatAreNoNumbersAndZeros) {
     } cases[] = {
         {1.f, "     x", "xxxxx ", "x    x", " xxxx "},  {0.f, "     x", "xx  x ", "x    x", " x xx "},
         {-0.f, "     x", "xx  x ", "x x  x", " x  x "}, {nan, "      ", "xxxxxx", "  x  x", " x xx "},
-        {-nan, "      ", "xxxxxx", "x xxxx", "      "},
+        {-nan, "      ", "xxxxxx", "x xxxx", "      "}, {INFINITY, "      ", "xxxxxx", "x     ", " xxxxx"},
     };
     forEachLevel([&] {
         const bool mx = currentLevel() == levelMx;

@@ -4,7 +4,14 @@
 
 namespace zelto {
 
-enum ProcessorLevel : int32_t { levelMx, levelM7, levelU8, levelY8, levelE9 };
+// By the newest instructions that a level may use. mx, the baseline, runs on every x86-64 processor.
+enum ProcessorLevel : int32_t {
+    levelMx, // SSE2
+    levelM7, // SSE3
+    levelU8, // SSSE3
+    levelY8, // SSE4.1
+    levelE9, // AVX
+};
 
 } // namespace zelto
 

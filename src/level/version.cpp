@@ -6,6 +6,7 @@
 
 namespace zelto::LEVEL {
 
+// Hosts compare these records with what they know, so numbers, names and dates stay as they are.
 static constexpr LibVersionRecord record(int32_t build, const char* libraryName, const char* buildDate) {
     return {6, 1, 137, build, TEXT(LEVEL), libraryName, "6.1 build 137.36", buildDate};
 }

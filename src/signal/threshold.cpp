@@ -13,7 +13,7 @@ static StatusCode clampInPlace(float* pSrcDst, int32_t len, float level, int32_t
                            errorIf(relOp != less && relOp != greater, vekStsBadArgErr)) {
         return error;
     }
-    // min and max give their second argument where one of the two is no number, or both are zeros.
+    // min and max give their second argument where one of the two is a NaN, or both are zeros.
     auto clamp = [&](auto limit) {
         auto limited = [=]<class V>(V x) {
             const V levels = broadcast<V>(level);

@@ -13,7 +13,7 @@ template <ThresholdCmpCode code, class V>
     if constexpr (std::is_integral_v<LaneOf<V>>) {
         return code == greater ? x > threshold : x < threshold;
     } else if constexpr (targetLevel != levelMx || !std::is_same_v<V, f32x4>) {
-        // What is no number isn't greater, but counts as less.
+        // A NaN isn't greater, but counts as less.
         return code == greater ? threshold < x : ~(threshold <= x);
     } else {
         // The baseline compares the bits: as they are if the threshold is a positive number, else the other

@@ -28,7 +28,6 @@ using i16x8 = Vector<int16_t>;
 using u32x4 = Vector<uint32_t>;
 using i32x4 = Vector<int32_t>;
 using u64x2 = Vector<uint64_t>;
-using i64x2 = Vector<int64_t>;
 using f32x4 = Vector<float>;
 using f64x2 = Vector<double>;
 
@@ -137,7 +136,7 @@ template <class V>
 
 // ---- Lane by lane ----
 
-// Where a lane is no number or both are zeros, min and max of floats give b.
+// Where a lane is a NaN or both are zeros, min and max of floats give b.
 template <class V>
 [[gnu::always_inline]] inline V min(V a, V b) {
     return a < b ? a : b;

@@ -147,7 +147,7 @@ static StatusCode mulConst(float factor, float* pSrcDst, int32_t len) {
     if (StatusCode error = nullError(pSrcDst) ?: sizeError(len)) {
         return error;
     }
-    if (factor == 0) { // also what is infinite or no number
+    if (factor == 0) { // infinities and NaNs become 0, too
         map([](f32x4) { return f32x4{}; }, pSrcDst, len, pSrcDst);
     } else if (factor != 1) {
         map<widestVector>([=](auto x) { return x * factor; }, pSrcDst, len, pSrcDst);
