@@ -154,6 +154,9 @@ template <class V>
 #ifdef __SSSE3__
     return V(sizeof(Lane) == 2 ? _mm_abs_epi16(__m128i(a)) : _mm_abs_epi32(__m128i(a)));
 #else
+    if constexpr (sizeof(Lane) == 2) {
+        return max(a, V(-Unsigned<V>(a)));
+    }
     const V sign = a >> (8 * sizeof(Lane) - 1);
     return V(Unsigned<V>(a ^ sign) - Unsigned<V>(sign));
 #endif
