@@ -226,10 +226,11 @@ static StatusCode applyDct(const float* pSrc, int32_t srcStep, float* pDst, int3
     if (height == 1 || width == 1) {
         return transformLine<layout>(region, height == 1 ? dct.rows : dct.columns);
     }
-    if (transformRowsAndColumns<layout, FloatVector>(region, dct) == vekStsNoErr) {
-        return vekStsNoErr;
+    StatusCode status = transformRowsAndColumns<layout, FloatVector>(region, dct);
+    if (status == vekStsMemAllocErr && floatLanes > 4) {
+        status = transformRowsAndColumns<layout, f32x4>(region, dct); // needs half as much memory
     }
-    return transformRowsAndColumns<layout, f32x4>(region, dct); // at e9 it needs half as much memory
+    return status;
 }
 
 static StatusCode makeDct(ImageDctSpec** ppDCTSpec, RegionSize roiSize, int32_t) {
