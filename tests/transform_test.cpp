@@ -283,7 +283,8 @@ auto cosineCall(decltype(vekiDCTFwd_32f_C1R) function) {
 TEST(Transform, cosine) {
     const int lengths[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 16, 18, 20, 21, 25, 30, 32, 35, 49, 64};
     const int count = std::size(lengths);
-    std::vector<RegionSize> sizes = {{128, 60}, {200, 75}, {256, 9}, {1000, 1}, {1, 300}};
+    std::vector<RegionSize> sizes = {{128, 60}, {200, 75}, {256, 9}, {1000, 1},
+                                     {1, 300},  {75, 1},   {1, 63},  {98, 1}};
     for (int i = 0; i < count; ++i) {
         sizes.push_back({lengths[i], lengths[count - 1 - i]});
         sizes.push_back({lengths[i], lengths[i * 5 % count]});
@@ -296,7 +297,7 @@ TEST(Transform, cosine) {
         }
         expectImage<float>(given, cosineCall(function), cosineTransform);
         // Prime factors that take a convolution.
-        given.sizes = {{11, 11}, {13, 2}, {1, 17}, {26, 11}, {101, 46}, {8, 683}, {75, 1}};
+        given.sizes = {{11, 11}, {13, 2}, {1, 17}, {26, 11}, {101, 46}, {8, 683}};
         given.error = 1e-6;
         expectImage<float>(given, cosineCall(function), cosineTransform);
     }

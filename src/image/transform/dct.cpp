@@ -137,12 +137,12 @@ struct ImageDct : ImageDctSpec {
 template <Layout layout>
 static StatusCode transformLine(const Region<float>& region, const CosineTables& line) {
     const int64_t between = isDense<layout>(region) ? 0 : line.length;
-    const WorkMemory work(line.room() * int64_t(sizeof(Point<float>)) + between * int64_t(sizeof(float)));
+    const WorkMemory work(line.lineRoom() * int64_t(sizeof(Point<float>)) + between * int64_t(sizeof(float)));
     if (!work.arena) {
         return vekStsMemAllocErr;
     }
     Arena arena = work.arena;
-    auto* const z = arena.take<Point<float>>(line.room());
+    auto* const z = arena.take<Point<float>>(line.lineRoom());
     forEachLine<layout>(region, arena.take<float>(between),
                         [&](const float* src, float* dst) { transformCosineLine(src, dst, z, line); });
     return vekStsNoErr;

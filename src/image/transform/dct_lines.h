@@ -8,14 +8,13 @@
 namespace zelto::LEVEL {
 
 // For lines of one length, or for a single one. The Fourier transform behind that of the cosines is a
-// convolution of more points if the length has prime factors above 7, or if the lanes of a vector can't share
-// the single line: 1050 values take three times as long as 1000.
+// convolution of more points if the length has prime factors above 7.
 struct CosineTables {
     // Entries behind a table's end, for the last vector of a single line.
     static constexpr int64_t spare = floatLanes;
 
     int64_t length;
-    bool isLine; // single, and long enough to be shared
+    bool isShared; // a single line that the lanes of a vector share evenly
     int64_t points;
     Point<float>* rotations;
     Point<float>*chirp, *filter; // of a convolution
@@ -24,22 +23,20 @@ struct CosineTables {
     int32_t* order;
 
     CosineTables(Arena& arena, int64_t n, bool isSingle)
-        : length(n), isLine(isSingle && n >= 16), points(enoughFor(n)),
+        : length(n), isShared(isSingle && (!isSmooth(n) || LineTables::lanesFor(n))), points(enoughFor(n)),
           rotations(arena.take<Point<float>>(n + spare)),
           chirp(arena.take<Point<float>>(isConvolution() ? n + spare : 0)),
-          filter(arena.take<Point<float>>(isConvolution() ? points : 0)), line(arena, isLine ? points : 0),
-          factors(arena.take<Factors>(isLine ? 0 : factorRecords(points))),
-          order(arena.take<int32_t>(isLine ? 0 : points)) {}
+          filter(arena.take<Point<float>>(isConvolution() ? points : 0)), line(arena, isShared ? points : 0),
+          factors(arena.take<Factors>(isShared ? 0 : factorRecords(points))),
+          order(arena.take<int32_t>(isShared ? 0 : points)) {}
 
     int64_t enoughFor(int64_t n) const {
-        auto fits = [&](int64_t count, int multiple) {
-            return isSmooth(count) && (!isLine || count % multiple == 0);
-        };
-        if (fits(n, 4)) {
+        if (isSmooth(n)) {
             return n;
         }
         int64_t enough = 2 * n;
-        while (!fits(enough, 64)) {
+        // Lanes could also share multiples of 16, but take up to 1.6 times as long.
+        while (!isSmooth(enough) || (isShared && enough % 64)) {
             ++enough;
         }
         return enough;
@@ -47,9 +44,10 @@ struct CosineTables {
     // Whether n has no prime factor above 7.
     static bool isSmooth(int64_t n) { return n == 1 || (partsOf(n) && isSmooth(n / partsOf(n))); }
     bool isConvolution() const { return points != length; }
-    // The points to work on for so many vectors of columns, or for the single line: a convolution needs twice
-    // its own.
+    // The points to work on for so many pairs of vectors of columns. A convolution needs twice its own.
     int64_t room(int64_t pairs = 1) const { return (pairs + isConvolution()) * points; }
+    // The same for the single line.
+    int64_t lineRoom() const { return isShared ? room() : 4 * length / partsOf(length); }
 
     void fill() {
         const double n = double(length);
@@ -57,7 +55,7 @@ struct CosineTables {
             const double scale = sqrt((k ? 0.5 : 0.25) / n), angle = std::numbers::pi * double(k) / (2 * n);
             rotations[k] = {float(scale * cos(angle)), float(scale * sin(angle))};
         }
-        if (isLine) {
+        if (isShared) {
             line.fill();
         } else {
             fillFactors(factors, points);
@@ -72,7 +70,7 @@ struct CosineTables {
                 return k < length ? Point<float>{chirp[k].re, -chirp[k].im} * (1 / float(points))
                                   : Point<float>{0, 0};
             };
-            if (isLine) {
+            if (isShared) {
                 line.withVector(
                     [&]<class V>(V) { line.transformEach(reinterpret_cast<Point<V>*>(filter), point); });
                 return;
@@ -84,6 +82,12 @@ struct CosineTables {
         }
     }
 };
+
+// But for a rotation, the cosines are the Fourier transform of the even values and then the odd ones
+// backwards. This is the place of the j-th of them.
+[[gnu::always_inline]] inline int64_t evenFirst(int64_t j, int64_t length) {
+    return 2 * j < length ? 2 * j : 2 * (length - j) - 1;
+}
 
 // The Fourier transform of z as a convolution: jk = (j^2 + k^2 - (k - j)^2) / 2.
 template <class V>
@@ -130,10 +134,7 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
         }
     };
     for (int64_t i = 0; i < length; ++i) {
-        // The even values, then the odd ones backwards: their transform is that of the cosines but for a
-        // rotation.
-        const int64_t j = tables.isConvolution() ? i : tables.order[i];
-        const float* from = region.srcRow(2 * j < length ? 2 * j : 2 * (length - j) - 1);
+        const float* from = region.srcRow(evenFirst(tables.isConvolution() ? i : tables.order[i], length));
         eachPair([&] [[gnu::always_inline]] (auto* points, int64_t x, auto low, auto high) {
             points[i] = {low.load(from + x), high.load(from + x + lanes)};
         });
@@ -163,20 +164,55 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
     }
 }
 
-// Transforms a single line. work has tables.room, too.
+// Transforms a single line by the parts that its last pass joins. They go side by side: four as the real
+// parts of points, up to three more as the imaginary ones.
+static void transformCosineParts(const float* src, float* dst, Point<f32x4>* z, const CosineTables& tables) {
+    const int64_t length = tables.length;
+    withConstant<2, 3, 5, 7>(partsOf(length), [&] [[gnu::always_inline]] (auto parts) {
+        const int64_t n = length / parts;
+        for (int64_t i = 0; i < n; ++i) {
+            auto value = [&](int j) {
+                return j < parts ? elements(src)[evenFirst(tables.order[i] + j, length)].value : 0;
+            };
+            z[i] = {f32x4{value(0), value(1), value(2), value(3)},
+                    f32x4{value(4), value(5), value(6), value(7)}};
+        }
+        transformAnyInPlace(z, n, tables.factors);
+        for (int64_t k = 0; k <= n / 2; ++k) {
+            // Twice the columns' own transforms.
+            const Point<f32x4> a = z[k], b = z[k ? n - k : 0];
+            const Point<f32x4> columns[] = {{a.re + b.re, a.im - b.im}, {a.im + b.im, b.re - a.re}};
+            const Factors& record = factorsOf(tables.factors, n)[k];
+            butterfly<parts, float>(
+                [&] [[gnu::always_inline]] (int j) {
+                    const Point<f32x4>& four = columns[j / 4];
+                    const Point<float> point = {four.re[j % 4], four.im[j % 4]};
+                    return j ? point * record.factors[j - 1] : point;
+                },
+                [&] [[gnu::always_inline]] (int j, Point<float> point) {
+                    const int64_t i = k + j * n;
+                    const Point<float> by = tables.rotations[i];
+                    elements(dst)[i ? length - i : 0] = point.re * by.im - point.im * by.re;
+                    elements(dst)[i] = point.re * by.re + point.im * by.im;
+                });
+        }
+    });
+}
+
+// Transforms a single line. work has tables.lineRoom.
 static void transformCosineLine(const float* src, float* dst, Point<float>* work,
                                 const CosineTables& tables) {
-    if (!tables.isLine) {
-        Point<f32x4> few[2 * 32];
-        transformCosineColumns<C1>({src, sizeof(float), dst, sizeof(float), 1, tables.length}, tables, few);
+    const int64_t length = tables.length;
+    if (length == 1) { // as it is, whatever it is
+        elements(dst)[0] = elements(src)[0];
+        return;
+    }
+    if (!tables.isShared) {
+        transformCosineParts(src, dst, reinterpret_cast<Point<f32x4>*>(work), tables);
         return;
     }
     const LineTables& line = tables.line;
-    const int64_t length = tables.length;
-    auto value = [&](int64_t j) {
-        const int64_t i = 2 * j < length ? 2 * j : 2 * (length - j) - 1;
-        return elements(src)[i].value;
-    };
+    auto value = [&](int64_t j) { return elements(src)[evenFirst(j, length)].value; };
     line.withVector([&]<class V>(V) {
         constexpr int lanes = lanesOf<V>;
         auto* z = reinterpret_cast<Point<V>*>(work);

@@ -209,7 +209,7 @@ struct Dct : DctSpec {
 
     Dct(Arena& arena, int32_t len) : DctSpec{dctKind}, tables(arena, len, true) {}
     void fill() { tables.fill(); }
-    int64_t workBytes() const { return tables.room() * int64_t(sizeof(Point<float>)); }
+    int64_t workBytes() const { return tables.lineRoom() * int64_t(sizeof(Point<float>)); }
 };
 
 static StatusCode dctGetSize(int32_t len, int32_t, int32_t* pSpecBytes, int32_t* pInitBytes,
@@ -236,7 +236,7 @@ static StatusCode dctInitAlloc(DctSpec** ppSpec, int32_t len, int32_t) {
 
 static StatusCode dctFwd(const float* pSrc, float* pDst, const DctSpec* pSpec, uint8_t* pBuffer) {
     auto work = [&](const Dct& dct, Arena arena) {
-        transformCosineLine(pSrc, pDst, arena.take<Point<float>>(dct.tables.room()), dct.tables);
+        transformCosineLine(pSrc, pDst, arena.take<Point<float>>(dct.tables.lineRoom()), dct.tables);
     };
     return withSpec<Dct>(pSpec, dctKind, pBuffer, work, pSrc, pDst);
 }
