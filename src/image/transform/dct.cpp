@@ -95,7 +95,8 @@ static void scaleCosines(const Region<float>& block) {
 }
 
 template <Layout layout>
-static void transformBlock(const Region<float>& block) {
+static void transformBlock(Region<float> block) {
+    block.width = 8 * layout.channels, block.height = 8; // constants from here on
     const Region<float> result = block.inPlace();
     if (targetLevel == levelMx) { // an order of its own, which shows in the last bits
         alongRows<layout, sumsAndDifferences>(block);
