@@ -149,7 +149,7 @@ static StatusCode transformLine(const Region<float>& region, const CosineTables&
     return vekStsNoErr;
 }
 
-// Rows of an image stand as columns in a block, as many as two vectors hold.
+// Rows of an image stand as columns in a block, as many as two vectors hold. Its height is a multiple of 4.
 template <class V>
 constexpr int64_t blockWidth = 2 * lanesOf<V>;
 
@@ -158,9 +158,8 @@ static void rowsToBlock(const Region<float>& rows, int64_t length, float* block)
     forEachRows<V, layout>(rows, [&](auto load, auto) {
         for (int64_t x = 0; x < length; x += 4) {
             V v[4];
-            const int count = int(min(length - x, int64_t(4)));
-            load(x, v, count);
-            for (int i = 0; i < count; ++i) {
+            load(x, v, int(min(length - x, int64_t(4))));
+            for (int i = 0; i < 4; ++i) {
                 store(block + (x + i) * blockWidth<V>, v[i]);
             }
         }
@@ -173,11 +172,10 @@ static void blockToRows(const float* block, int64_t length, const Region<float>&
     forEachRows<V, layout>(rows, [&](auto, auto store) {
         for (int64_t x = 0; x < length; x += 4) {
             V v[4];
-            const int count = int(min(length - x, int64_t(4)));
-            for (int i = 0; i < count; ++i) {
+            for (int i = 0; i < 4; ++i) {
                 v[i] = load<V>(block + (x + i) * blockWidth<V>);
             }
-            store(x, v, count);
+            store(x, v, int(min(length - x, int64_t(4))));
         }
         block += lanesOf<V>;
     });
@@ -188,15 +186,16 @@ static StatusCode transformRowsAndColumns(const Region<float>& region, const Ima
     constexpr int64_t width = blockWidth<V>, step = width * sizeof(float);
     constexpr int64_t rowsAtOnce = width / layout.channels;
     const int64_t length = dct.size.width, pairs = min((region.width + width - 1) / width, int64_t(4));
-    // Rows also need a block, which takes as much as `length` points.
-    const int64_t points = max(dct.rows.room() + length, dct.columns.room(pairs));
+    // Rows also need a block, each row of which takes as much as a point.
+    const int64_t blockHeight = (length + 3) & -4;
+    const int64_t points = max(dct.rows.room() + blockHeight, dct.columns.room(pairs));
     const WorkMemory work(points * int64_t(sizeof(Point<V>)));
     if (!work.arena) {
         return vekStsMemAllocErr;
     }
     Arena arena = work.arena;
     auto* const z = arena.take<Point<V>>(dct.rows.room());
-    auto* const block = arena.take<float>(length * width);
+    auto* const block = arena.take<float>(blockHeight * width);
     for (int64_t y = 0; y < region.height; y += rowsAtOnce) {
         const Region<float> rows = region.rows(y, rowsAtOnce);
         const int64_t used = (rows.height * layout.channels + lanesOf<V> - 1) & -lanesOf<V>;

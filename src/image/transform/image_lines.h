@@ -44,7 +44,8 @@ template <class V, class Body>
 }
 
 // Calls body(load, store) for as many rows at a time as V holds. load(x, v, count) and store(x, v, count)
-// move up to four pixels from x on. The last rows may be taken more than once.
+// move up to four pixels from x on; what load finds no pixels for becomes any number. The last rows may be
+// taken more than once.
 template <class V, Layout layout, class Body>
 [[gnu::always_inline]] inline void forEachRows(const Region<float>& region, Body body) {
     constexpr int rows = lanesOf<V> / layout.channels;
@@ -58,12 +59,10 @@ template <class V, Layout layout, class Body>
         auto load = [&](int64_t x, V(&v)[4], int count) {
 #pragma GCC unroll 4
             for (int i = 0; i < 4; ++i) {
-                if (layout.channels == 1 || i < count) {
-                    v[i] = fromQuads<V>([&](int q) {
-                        return layout.channels == 1 ? loadFew(from[(i + 4 * q) % rows] + x, count)
-                                                    : LEVEL::load<f32x4>(from[q] + 4 * (x + i));
-                    });
-                }
+                v[i] = fromQuads<V>([&](int q) {
+                    return layout.channels == 1 ? loadFew(from[(i + 4 * q) % rows] + x, count)
+                                                : LEVEL::load<f32x4>(from[q] + 4 * (x + min(i, count - 1)));
+                });
             }
             if constexpr (layout.channels == 1) {
                 transpose(v);
