@@ -192,8 +192,8 @@ static void transformRealLine(const float* src, float* dst, Point<float>* work, 
         constexpr int lanes = lanesOf<V>;
         auto* z = reinterpret_cast<Point<V>*>(work);
         // Point k lies 2k behind `from` and `to`, which may be one apart: a packed spectrum leaves out the
-        // second value.
-        auto combine = [&](const float* from, float* to) {
+        // second value. By reference, scale would be read again after every store.
+        auto combine = [=](const float* from, float* to) {
             Point<V> next = loadPoints<V>(from + 2);
             for (int64_t k = 1; k < points / 2; k += lanes) {
                 const int64_t mirrored = points - k - lanes + 1;
