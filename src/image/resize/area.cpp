@@ -56,8 +56,18 @@ private:
     bool inFloats;
 };
 
+// Calls add(rowCount), with a constant if it is one of `few`: boxes of that many rows then take up to a tenth
+// less time.
+template <int... few, class Add>
+[[gnu::always_inline]] static inline void withRowCount(int rowCount, Add add) {
+    if (!withConstant<few...>(rowCount, add)) {
+        add(rowCount);
+    }
+}
+
 // Adds whole rows of bytes, or starts with them.
-static void addBytes(const uint8_t* const* rows, int rowCount, int64_t count, bool starts, float* sums) {
+[[gnu::always_inline]] static inline void addBytes(const uint8_t* const* rows, auto rowCount, int64_t count,
+                                                   bool starts, float* sums) {
     forEachVector<u8x16>(count, [&](int64_t x, auto lanes) {
         u16x8 low{}, high{};
         for (int k = 0; k < rowCount; ++k) {
@@ -99,17 +109,19 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, InFl
         const bool ends = done == box.count;
         if constexpr (sizeof(T) == 1) {
             if (box.before == 0 && box.behind == 0) {
-                addBytes(rows, whole, count, starts, sums);
+                withRowCount<2, 3, 4>(whole, [&](auto n) { addBytes(rows, n, count, starts, sums); });
                 continue;
             }
         }
-        forEachVector<FloatVector>(count, [&](int64_t x, auto lanes) {
-            FloatVector sum =
-                starts ? FloatVector{} + first.of(lanes.load(before + x)) : load<FloatVector>(sums + x);
-            for (int k = 0; k < whole; ++k) {
-                sum += lanes.load(rows[k] + x);
-            }
-            store(sums + x, ends ? sum + last.of(lanes.load(behind + x)) : sum);
+        withRowCount<0, 1, 2>(whole, [&](auto rowCount) {
+            forEachVector<FloatVector>(count, [&](int64_t x, auto lanes) {
+                FloatVector sum =
+                    starts ? FloatVector{} + first.of(lanes.load(before + x)) : load<FloatVector>(sums + x);
+                for (int k = 0; k < rowCount; ++k) {
+                    sum += lanes.load(rows[k] + x);
+                }
+                store(sums + x, ends ? sum + last.of(lanes.load(behind + x)) : sum);
+            });
         });
     } while (done < box.count);
 }
