@@ -128,10 +128,12 @@ static void sumRows(const Region<T>& image, int64_t height, const Box& box, InFl
 
 // ---- Columns ---------------------------------------------------------------------------------------------
 
-// What a box covers of a row of columns, each of which holds four sums. One channel adds long runs in eight
-// parts, from a multiple of four columns behind the origin on.
-template <bool inParts, class Column>
-[[gnu::always_inline]] static inline f32x4 sumColumns(const Box& box, int64_t origin, Column column) {
+// What a box covers of a row of columns, each of which holds four sums: columns(x, n) leads to those of n
+// columns from x on. One channel adds long runs in eight parts, from a multiple of four columns behind the
+// origin on.
+template <bool inParts, class Columns>
+[[gnu::always_inline]] static inline f32x4 sumColumns(const Box& box, int64_t origin, Columns columns) {
+    auto column = [&](int64_t x) { return load<f32x4>(columns(x, 1)); };
     f32x4 sum = box.before > 0 ? share(column(box.first - 1), box.before) : f32x4{};
     int64_t i = box.first;
     const int64_t end = i + box.count, aligned = i + ((origin - i) & 3);
@@ -141,8 +143,9 @@ template <bool inParts, class Column>
         }
         f32x4 parts[8] = {sum};
         for (; i + 8 <= end; i += 8) {
+            const float* eight = columns(i, 8);
             for (int k = 0; k < 8; ++k) {
-                parts[k] += column(i + k);
+                parts[k] += load<f32x4>(eight + 4 * k);
             }
         }
         for (int k = 0; k < 4; ++k) {
@@ -156,17 +159,17 @@ template <bool inParts, class Column>
     return box.behind > 0 ? sum + share(column(end), box.behind) : sum;
 }
 
-// The same without a branch, for divided boxes of `few` or one more whole columns. What isn't covered is
-// multiplied by 0, so it must be finite.
-template <int few, class Column>
-[[gnu::always_inline]] static inline f32x4 sumFewColumns(const Box& box, Column column) {
-    f32x4 sum = share(column(box.first - 1), box.before);
-    for (int k = 0; k < few; ++k) {
-        sum += column(box.first + k);
+// The same without a branch, for divided boxes of `few` or one more whole columns, given those from the one
+// before them on. What isn't covered is multiplied by 0, so it must be finite.
+template <int few, int lanes>
+[[gnu::always_inline]] static inline f32x4 sumFewColumns(const Box& box, const float* columns) {
+    auto column = [=](int64_t i) { return load<f32x4>(columns + i * lanes); };
+    f32x4 sum = share(column(0), box.before);
+    for (int k = 1; k <= few; ++k) {
+        sum += column(k);
     }
-    const f32x4 next = column(box.first + few);
-    sum += box.count > few ? next : f32x4{};
-    return sum + share(column(box.first + box.count), box.behind);
+    sum += broadcast<i32x4>(box.count) > few ? column(few + 1) : f32x4{};
+    return sum + share(column(box.count + 1), box.behind);
 }
 
 // A row's boxes, as many as are filled at a time.
@@ -174,11 +177,12 @@ struct Strip {
     // More would be hardly faster, and take more of the host's stack than a call may.
     static constexpr int columns = 432;
 
+    const int64_t origin; // the first column that the row's boxes touch
     Box boxes[columns];
     int count = 0;
     int few; // whole columns of each box, if it hasn't one more; -1 where sumFewColumns won't do
 
-    Strip(Boxes& all, int64_t most, bool mayBeFew) {
+    Strip(int64_t firstColumn, Boxes& all, int64_t most, bool mayBeFew) : origin(firstColumn) {
         int64_t least = columns, largest = 0;
         for (; count < most; ++count) {
             const Box& box = boxes[count] = all.take();
@@ -187,25 +191,27 @@ struct Strip {
         }
         few = mayBeFew && largest <= 3 && least >= largest - 1 ? int(largest) - 1 : -1;
     }
+    // A single box may have more columns than are added up at a time.
+    bool isWide() const { return boxes[0].count > columns - 2; }
     // Columns from here to there, those outside the image too.
     int64_t begin() const { return boxes[0].first - 1; }
     int64_t end() const { return boxes[count - 1].first + boxes[count - 1].count + 1; }
 
     // Adds up what the boxes cover of columns of `lanes` sums each.
     template <int lanes, bool inParts>
-    void sumBoxes(int64_t origin, const float* columnSums, float* boxSums) const {
-        auto column = [=, left = begin()](int64_t x) { return load<f32x4>(columnSums + (x - left) * lanes); };
-        auto each = [&](auto sum) {
+    void sumBoxes(const float* columnSums, float* boxSums) const {
+        auto from = [=, left = begin()](int64_t x, int) { return columnSums + (x - left) * lanes; };
+        auto each = [&, all = count](auto sum) { // a store might change count, for all the compiler knows
 #pragma GCC unroll 4
-            for (int i = 0; i < count; ++i) {
+            for (int i = 0; i < all; ++i) {
                 store(boxSums + i * lanes, sum(boxes[i]));
             }
         };
         const bool done = withConstant<0, 1, 2>(few, [&](auto whole) {
-            each([=](const Box& box) { return sumFewColumns<whole>(box, column); });
+            each([=](const Box& box) { return sumFewColumns<whole, lanes>(box, from(box.first - 1, 1)); });
         });
         if (!done) {
-            each([=](const Box& box) { return sumColumns<inParts>(box, origin, column); });
+            each([=, this](const Box& box) { return sumColumns<inParts>(box, origin, from); });
         }
     }
 };
@@ -344,66 +350,115 @@ struct SomeRows {
     InFloats inFloats[most];
 };
 
-// Strips of these rows, so that their sums stay in the cache. A box wider than that makes a strip of its own,
-// whose columns are added up some at a time.
-template <class T, Layout layout, bool wideBoxes>
+// A group of rows in a strip: four of one channel or one of several, so that each column has four sums to add
+// up at a time.
+template <class T, Layout layout>
+class RowGroup {
+    static constexpr int channels = layout.channels, room = Strip::columns + 16;
+    static constexpr bool oneChannel = channels == 1;
+    static constexpr int lanes = oneChannel ? 4 : channels;
+
+public:
+    static constexpr int most = oneChannel ? 4 : 1;
+
+    RowGroup(const ResizeState& call, const Region<T>& plane, const Strip& itsColumns)
+        : state(call), image(plane), strip(itsColumns) {}
+
+    // Those from y on, whose boxes come next.
+    void take(const SomeRows& rows, int64_t y, Boxes& down) {
+        top = rows.top + y;
+        left = rows.count - y;
+        inFloats = rows.inFloats + y;
+        for (int r = 0; r < count(); ++r) {
+            boxes[r] = down.take();
+        }
+    }
+
+    void sumBoxes() {
+        float* const sums = oneChannel ? lineSums : boxSums; // the other one holds the columns
+        if (strip.isWide()) {
+            store(sums, sumWideBox());
+        } else {
+            strip.sumBoxes<lanes, oneChannel>(sumLines(strip.begin(), strip.end()), sums);
+        }
+        if constexpr (oneChannel) {
+            toRows<room>(sums, strip.count, boxSums);
+        }
+    }
+
+    void storeMeans(int64_t firstColumn) const {
+        for (int r = 0; r < count(); ++r) {
+            LEVEL::storeMeans<T, layout>(boxSums + r * room, state.superScale,
+                                         image.dstRow(top + r) + firstColumn * channels,
+                                         strip.count * channels);
+        }
+    }
+
+private:
+    int count() const { return oneChannel ? int(std::min<int64_t>(most, left)) : 1; }
+
+    // What the rows' boxes cover of the source's columns from begin to end. Those outside the image repeat
+    // the outermost.
+    const float* sumLines(int64_t begin, int64_t end) {
+        const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
+                      to = std::clamp<int64_t>(end, from + 1, state.x.size);
+        const int64_t outside = (end - begin) - (to - from),
+                      before = std::clamp<int64_t>(from - begin, 0, outside);
+        for (int r = 0; r < count(); ++r) {
+            float* const row = lineSums + r * room;
+            sumRows(image, state.y.size, boxes[r], inFloats[r], from * channels, (to - from) * channels,
+                    row + before * channels);
+            repeatOutermost<Layout{channels}>(row, to - from, before, outside - before);
+            row[(end - begin) * channels] = 0; // is read with the last column of three channels
+        }
+        if constexpr (oneChannel) {
+            toColumns<room>(lineSums, count(), end - begin, boxSums);
+            return boxSums;
+        }
+        return lineSums;
+    }
+
+    // The strip's only box, a part of its columns at a time.
+    f32x4 sumWideBox() {
+        int64_t begin = 0, end = strip.begin();
+        const float* columns = nullptr;
+        return sumColumns<oneChannel>(strip.boxes[0], strip.origin, [&](int64_t x, int n) {
+            if (x + n > end) {
+                begin = x;
+                end = std::min(x + Strip::columns, strip.end());
+                columns = sumLines(begin, end);
+            }
+            return columns + (x - begin) * lanes;
+        });
+    }
+
+    const ResizeState& state;
+    const Region<T>& image;
+    const Strip& strip;
+
+    int64_t top, left; // the first row, and how many there are from it on
+    const InFloats* inFloats;
+    Box boxes[most];
+
+    // One channel's sums go to and fro: from rows to columns and back.
+    alignas(FloatVector) float lineSums[4 * room], boxSums[4 * room];
+};
+
+// Strips of these rows, so that their sums stay in the cache. A box wider than that makes a strip of its own.
+template <class T, Layout layout>
 static void resizeByStrips(const ResizeState& state, Boxes columns, const SomeRows& rows, bool whole) {
-    // Four sums are added up at a time: of the channels, or of one channel in four rows.
-    constexpr int channels = layout.channels, room = Strip::columns + 16;
-    constexpr bool oneChannel = channels == 1;
-    constexpr int together = oneChannel ? 4 : 1, lanes = oneChannel ? 4 : channels;
-    float sums[4 * room], boxSums[4 * room];
-    float *const columnSums = oneChannel ? boxSums : sums, *const results = oneChannel ? sums : boxSums;
     const int64_t origin = columns.firstLine(),
-                  most = wideBoxes ? 1 : int64_t((Strip::columns - 2) / state.x.invFactor);
+                  most = std::max<int64_t>(1, int64_t((Strip::columns - 2) / state.x.invFactor));
     for (int64_t left = 0; left < state.x.count; left += most) {
-        const Strip strip(columns, std::min(most, state.x.count - left), !whole && !std::is_same_v<T, float>);
+        const Strip strip(origin, columns, std::min(most, state.x.count - left),
+                          !whole && !std::is_same_v<T, float>);
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
+            RowGroup<T, layout> group(state, image, strip);
             Boxes down = rows.boxes;
-            for (int64_t y = 0; y < rows.count; y += together) {
-                const int count = int(std::min<int64_t>(together, rows.count - y));
-                auto sumLines = [&, first = down](int64_t begin, int64_t end) {
-                    const int64_t from = std::clamp<int64_t>(begin, 0, state.x.size - 1),
-                                  to = std::clamp<int64_t>(end, from + 1, state.x.size);
-                    const int64_t outside = (end - begin) - (to - from),
-                                  before = std::clamp<int64_t>(from - begin, 0, outside);
-                    down = first;
-                    for (int r = 0; r < count; ++r) {
-                        float* const row = sums + r * room;
-                        sumRows(image, state.y.size, down.take(), rows.inFloats[y + r], from * channels,
-                                (to - from) * channels, row + before * channels);
-                        repeatOutermost<Layout{channels}>(row, to - from, before, outside - before);
-                        if constexpr (channels == 3) {
-                            row[(end - begin) * channels] = 0; // is read with the last column
-                        }
-                    }
-                    if constexpr (oneChannel) {
-                        toColumns<room>(sums, count, end - begin, columnSums);
-                    }
-                };
-                if constexpr (wideBoxes) {
-                    int64_t begin = 0, end = strip.begin();
-                    auto column = [&] [[gnu::always_inline]] (int64_t x) {
-                        if (x >= end) {
-                            begin = x;
-                            end = std::min(x + Strip::columns, strip.end());
-                            sumLines(begin, end);
-                        }
-                        return load<f32x4>(columnSums + (x - begin) * lanes);
-                    };
-                    store(results, sumColumns<oneChannel>(strip.boxes[0], origin, column));
-                } else {
-                    sumLines(strip.begin(), strip.end());
-                    strip.sumBoxes<lanes, oneChannel>(origin, columnSums, results);
-                }
-                if constexpr (oneChannel) {
-                    toRows<room>(results, strip.count, boxSums);
-                }
-                for (int r = 0; r < count; ++r) {
-                    storeMeans<T, layout>(boxSums + r * room, state.superScale,
-                                          image.dstRow(rows.top + y + r) + left * channels,
-                                          strip.count * channels);
-                }
+            for (int64_t y = 0; y < rows.count; y += group.most) {
+                group.take(rows, y, down);
+                group.sumBoxes();
+                group.storeMeans(left);
             }
         });
     }
@@ -417,15 +472,13 @@ static void resizeByRows(const ResizeState& state, const Boxes& columns, Boxes d
     auto fitsFloats = [=](double part) {
         return part == 0 || (sizeof(T) == 1 && isWide && Share<T>::fitsFloats(part));
     };
-    const auto resize = state.x.invFactor > Strip::columns - 2 ? resizeByStrips<T, layout, true>
-                                                               : resizeByStrips<T, layout, false>;
     for (int64_t top = 0; top < state.y.count; top += SomeRows::most) {
         SomeRows rows = {top, std::min<int64_t>(SomeRows::most, state.y.count - top), down, {}};
         for (int64_t y = 0; y < rows.count; ++y) {
             const Box box = down.take();
             rows.inFloats[y] = {fitsFloats(box.before), fitsFloats(box.behind)};
         }
-        resize(state, columns, rows, whole);
+        resizeByStrips<T, layout>(state, columns, rows, whole);
     }
 }
 
