@@ -47,13 +47,10 @@ struct TapRange {
     bool suitsBytes() const { return negative >= -128 && positive <= 127; }
 };
 
-// The least number of lower bits that have to be summed apart for both parts to suit T. Joined, sums of bytes
-// must fit 32 bits. 0 if it can't be done.
+// The least number of lower bits that have to be summed apart for both parts to suit T. 0 if it can't be
+// done.
 template <class T>
 static int lowerBitsOf(const Taps& taps) {
-    if (sizeof(T) == 1 && TapRange(taps).magnitudes() > mostMagnitudes<T>) {
-        return 0;
-    }
     for (int bits = 1; bits < 15; ++bits) {
         if (TapRange(taps.upper(bits)).suits<T>()) {
             return TapRange(taps.lower(bits)).suits<T>() ? bits : 0;
@@ -108,32 +105,38 @@ public:
         return (*this)(wide);
     }
 
-    // Of sums in two parts, the lower one without the last `bits` bits. Of bytes they fit 32 bits when
-    // joined.
-    [[gnu::always_inline]] Vector<T> joined(int bits, const i32x4* upper, const i32x4* lower) const {
-        if constexpr (sizeof(T) == 1) {
+    // Of sums in two parts, the lower one without the last `bits` bits. If the taps' magnitudes let sums of
+    // bytes fit 32 bits when joined, doubles would take up to 1.5 times as long.
+    [[gnu::always_inline]] Vector<T> joined(int bits, int64_t magnitudes, const i32x4* upper,
+                                            const i32x4* lower) const {
+        if (sizeof(T) == 1 && magnitudes <= mostMagnitudes<T>) {
             i32x4 sums[4];
             for (int i = 0; i < 4; ++i) {
                 sums[i] = i32x4(u32x4(shiftLeft(upper[i], bits)) + u32x4(lower[i]));
             }
             return (*this)(sums);
-        } else {
-            auto divide = [unit = double(1 << bits), by = rounded()]<class V>(V high, V low) {
-                constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
-                return min(max((high * unit + low) / by, broadcast<V>(least)), broadcast<V>(most));
-            };
-            return packed([=](i32x4 high, i32x4 low) { return inDoubles(divide, high, low); }, upper, lower);
         }
+        auto divide = [this, unit = double(1 << bits)]<class V>(V high, V low) {
+            constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
+            using Floats = Vector<float, lanesOf<V>>;
+            const V sum = high * unit + low;
+            const V quotient = inFloats()
+                                   ? __builtin_convertvector(__builtin_convertvector(sum, Floats) * factor, V)
+                                   : sum / rounded();
+            return min(max(quotient, broadcast<V>(least)), broadcast<V>(most));
+        };
+        return packed([=](i32x4 high, i32x4 low) { return inDoubles(divide, high, low); }, upper, lower);
     }
 
     T operator()(int64_t sum) const {
-        const double quotient = sizeof(T) == 1 && !isPower ? float(sum) * factor : double(sum) / rounded();
+        const double quotient = inFloats() ? float(sum) * factor : double(sum) / rounded();
         constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
         return T(_mm_cvtsd_si32(_mm_set_sd(std::clamp(quotient, least, most))));
     }
 
 private:
-    // The divisor counts with a float's 24 bits.
+    // How sums that may exceed 32 bits are divided: as floats, or exactly by a divisor of 24 bits.
+    bool inFloats() const { return sizeof(T) == 1 && !isPower; }
     double rounded() const { return float(divisor); }
 
     template <class Divide, class... Sums>
@@ -189,7 +192,7 @@ static StatusCode convolveInt(const T* pSrc, int32_t srcStep, T* pDst, int32_t d
             pairTaps<int32_t>(pairs.data(), 2 * inRow, c.kernel, taps.lower(lowerBits));
             pairTaps<int32_t>(pairs.data() + inRow, 2 * inRow, c.kernel, taps.upper(lowerBits));
             auto divide = [=, by = Division<T>(divisor, true)](const i32x4* upper, const i32x4* lower) {
-                return by.joined(lowerBits, upper, lower);
+                return by.joined(lowerBits, range.magnitudes(), upper, lower);
             };
             done = sumWindows<layout, inTurn, int32_t, true>(region, c.kernel, pairs.data(), divide);
         });
