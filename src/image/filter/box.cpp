@@ -436,7 +436,8 @@ template <Layout layout, class T>
 static StatusCode filterBox(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                             RegionSize maskSize, RegionPoint anchor) {
     if (StatusCode error = nullError(pSrc, pDst) ?: stepError(srcStep, dstStep) ?: sizeError(roiSize)
-                               ?: windowError(maskSize, anchor) ?: boxWidthLimitError<T, layout>(roiSize.width, maskSize)) {
+                           ?: windowError(maskSize, anchor)
+                           ?: boxWidthLimitError<T, layout>(roiSize.width, maskSize)) {
         return error;
     }
     srcStep = wholeElements<T>(srcStep);
