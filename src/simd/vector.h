@@ -154,7 +154,7 @@ template <class V>
 #ifdef __SSSE3__
     return V(sizeof(Lane) == 2 ? _mm_abs_epi16(__m128i(a)) : _mm_abs_epi32(__m128i(a)));
 #else
-    if constexpr (sizeof(Lane) == 2) {
+    if constexpr (sizeof(Lane) == 2) { // of these SSE2 has a maximum
         return max(a, V(-Unsigned<V>(a)));
     }
     const V sign = a >> (8 * sizeof(Lane) - 1);

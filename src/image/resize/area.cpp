@@ -367,7 +367,7 @@ public:
     // Those from y on, whose boxes come next.
     void take(const SomeRows& rows, int64_t y, Boxes& down) {
         top = rows.top + y;
-        left = rows.count - y;
+        remaining = rows.count - y;
         inFloats = rows.inFloats + y;
         for (int r = 0; r < count(); ++r) {
             boxes[r] = down.take();
@@ -395,7 +395,7 @@ public:
     }
 
 private:
-    int count() const { return oneChannel ? int(std::min<int64_t>(most, left)) : 1; }
+    int count() const { return oneChannel ? int(std::min<int64_t>(most, remaining)) : 1; }
 
     // What the rows' boxes cover of the source's columns from begin to end. Those outside the image repeat
     // the outermost.
@@ -436,7 +436,7 @@ private:
     const Region<T>& image;
     const Strip& strip;
 
-    int64_t top, left; // the first row, and how many there are from it on
+    int64_t top, remaining; // the first row, and how many there are from it on
     const InFloats* inFloats;
     Box boxes[most];
 

@@ -154,8 +154,8 @@ static StatusCode applyFft(const float* pSrc, int32_t srcStep, float* pDst, int3
     // or a block of the heap has.
     const int64_t rowBytes = fft.width / 2 * pointBytes;
     const bool narrowRows = fft.height == 1 || rowBytes > (pBuffer ? 64 * fft.height : INT32_MAX);
-    const WorkMemory work(max(vectors * fft.height * pointBytes, narrowRows ? 16 * fft.width : rowBytes),
-                          pBuffer);
+    const int64_t usedByRows = narrowRows ? fft.width / 2 * int64_t(sizeof(Point<f32x4>)) : rowBytes;
+    const WorkMemory work(max(vectors * fft.height * pointBytes, usedByRows), pBuffer);
     if (!work.arena) {
         return vekStsMemAllocErr;
     }
