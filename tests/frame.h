@@ -24,6 +24,7 @@
 #include "core/memory.h"
 #include "zelto.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <csignal>
