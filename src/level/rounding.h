@@ -29,7 +29,7 @@ constexpr uint32_t roundingBits = 0x6000, exceptionMasks = 0x1F80, invalidOperat
 template <class Work>
 [[gnu::always_inline]] inline void withRounding(RoundingMode mode, Work work) {
     struct Apart {
-        [[gnu::noipa]] static void run(Work& work) { work(); }
+        [[gnu::noinline, gnu::noipa]] static void run(Work& work) { work(); }
     };
     const uint32_t rounding = mode == roundTowardZero ? roundingBits : 0;
     const bool asCaller = mode != roundTowardZero && mode != roundNearestEven;

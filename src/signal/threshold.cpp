@@ -8,9 +8,9 @@
 namespace zelto::LEVEL {
 
 static StatusCode clampInPlace(float* pSrcDst, int32_t len, float level, int32_t relOp) {
-    enum { less = 0, greater = 4 };
+    enum { below = 0, above = 4 };
     if (StatusCode error = nullError(pSrcDst) ?: sizeError(len) ?:
-                           errorIf(relOp != less && relOp != greater, vekStsBadArgErr)) {
+                           errorIf(relOp != below && relOp != above, vekStsBadArgErr)) {
         return error;
     }
     // min and max give their second argument where one of the two is a NaN, or both are zeros.
@@ -21,7 +21,7 @@ static StatusCode clampInPlace(float* pSrcDst, int32_t len, float level, int32_t
         };
         map<widestVector>(limited, pSrcDst, len, pSrcDst);
     };
-    if (relOp == less) {
+    if (relOp == below) {
         clamp([](auto a, auto b) { return max(a, b); });
     } else {
         clamp([](auto a, auto b) { return min(a, b); });

@@ -186,7 +186,11 @@ template <class T>
 
     // Grey pixels have neither hue nor saturation, and nothing is to be divided by their zeros.
     const auto isColoured = spread > (isFloat<T> ? 0x1p-23f : 0);
-    auto over = [&](FloatVector x, FloatVector divisor) { return x / (isColoured ? divisor : 1); };
+    auto over = [&](FloatVector x, FloatVector divisor) {
+        divisor = isColoured ? divisor : 1;
+        asm("" : "+x"(divisor)); // or Clang divides by the zeros and drops the results
+        return x / divisor;
+    };
 
     FloatVector hue = isRed ? g - b : isGreen ? b - r : r - g;
     hue = over(hue * 60, spread) + (isRed ? 0 : isGreen ? 120.f : 240.f);

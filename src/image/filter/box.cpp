@@ -41,6 +41,12 @@ template <class Wide, class V>
     }
 }
 
+// The last pixel of v, as often as it fits.
+template <Layout layout, int... lanes, class V>
+[[gnu::always_inline]] static inline V lastPixel(V v, std::integer_sequence<int, lanes...>) {
+    return __builtin_shufflevector(v, v, (lanesOf<V> - layout.channels + lanes % layout.channels)...);
+}
+
 // Adds to each pixel of v those before it, of which `before` holds the total.
 template <Layout layout, class V>
 [[gnu::always_inline]] static inline V runningTotal(V v, V& before) {
@@ -53,11 +59,7 @@ template <Layout layout, class V>
         v += alignBytes<16 - 4 * pixelBytes>(V{}, v);
     }
     v += before;
-    V lastPixel;
-    for (int i = 0; i < lanes; ++i) {
-        lastPixel[i] = lanes - layout.channels + i % layout.channels;
-    }
-    before = __builtin_shuffle(v, lastPixel);
+    before = lastPixel<layout>(v, std::make_integer_sequence<int, lanes>());
     return v;
 }
 

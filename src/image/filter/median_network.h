@@ -4,6 +4,8 @@
 #include "level/constants.h"
 #include "simd/vector.h"
 
+#include <algorithm>
+
 namespace zelto::LEVEL {
 
 // ---- Sorting ----------------------------------------------------------------------------------------------
@@ -181,7 +183,6 @@ struct MedianSteps {
 private:
     // One bit for each order that is tried.
     static constexpr int words = side <= 5 ? 1 : 8;
-    using Bits = Vector<uint64_t, words>;
     struct Cases {
         int count = 0;
         uint64_t inputs[MedianSteps::inputs][words] = {}, median[words] = {};
@@ -217,23 +218,19 @@ private:
         int zeros[side] = {};
         cases.add(zeros, 0, from.half, false);
         cases.add(zeros, 0, from.half - 1, true);
-        const Bits median = __builtin_bit_cast(Bits, cases.median);
-        Bits bits[inputs + most] = {};
+        uint64_t bits[inputs + most][words] = {};
         for (int i = 0; i < inputs; ++i) {
-            bits[i] = __builtin_bit_cast(Bits, cases.inputs[i]);
+            std::copy_n(cases.inputs[i], words, bits[i]);
         }
         auto isRightFrom = [&](int first) {
             for (int i = first; i < count; ++i) {
-                const auto [isMaximum, a, b] = steps[i];
-                bits[inputs + i] = a == b ? bits[a] : isMaximum ? bits[a] | bits[b] : bits[a] & bits[b];
-            }
-            const Bits wrong = bits[result] ^ median;
-            for (int i = 0; i < words; ++i) {
-                if (wrong[i]) {
-                    return false;
+                const Step step = steps[i];
+                for (int w = 0; w < words; ++w) {
+                    const uint64_t a = bits[step.a][w], b = bits[step.b][w];
+                    bits[inputs + i][w] = step.isMaximum ? a | b : a & b;
                 }
             }
-            return true;
+            return std::equal(cases.median, cases.median + words, bits[result]);
         };
         isRightFrom(0);
         for (int i = 0; i < count; ++i) {

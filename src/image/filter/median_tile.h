@@ -98,7 +98,7 @@ private:
             inside += u8x16(_mm_slli_si128(__m128i(inside), 8));
             const u8x16 total = before - inside;
             notAbove += u8x16(min(total, ranks) == total);
-            before = __builtin_shuffle(total, broadcast<u8x16>(15));
+            before = broadcast<u8x16>(total[15]);
         }
         const u64x2 sums = u64x2(_mm_sad_epu8(__m128i(-notAbove), __m128i{}));
         return pixels[first + sums[0] + sums[1]];

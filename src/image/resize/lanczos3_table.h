@@ -10,9 +10,17 @@ namespace zelto {
 // is there to be read.
 inline constexpr std::array<float, 302> lanczos3Table = [] {
     std::array<float, 302> table = {1};
+    auto sine = [](double x) { // which not every compiler knows in advance
+        double sum = x, term = x;
+        for (int i = 2; i < 40; i += 2) {
+            term *= -x * x / (i * (i + 1));
+            sum += term;
+        }
+        return sum;
+    };
     for (int i = 1; i < 300; ++i) {
         const double x = 3.14159265358979323846 * i / 100;
-        const double exact = i % 100 ? 3 * __builtin_sin(x) * __builtin_sin(x / 3) / (x * x) : 0;
+        const double exact = i % 100 ? 3 * sine(x) * sine(x / 3) / (x * x) : 0;
         table[i] = float(double(int64_t(exact * 1e8 + (exact < 0 ? -0.5 : 0.5))) / 1e8);
     }
     constexpr struct {

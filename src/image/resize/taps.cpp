@@ -54,12 +54,12 @@ void findTaps(const ResizeAxis& axis, int32_t, Taps<6>* taps) {
             w[k] = (place - float(before)) * (next - value) + value;
         }
         // They are made to add up to 1. The order in which they are added matters here, too.
+        auto firstFour = load<f32x4>(w);
+        float sum;
         if constexpr (targetLevel == levelMx) {
-            const float sum = addUp<noBrackets>(w), estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(sum)));
-            const float reciprocal = (estimate + estimate) - sum * estimate * estimate;
-            for (int k = 0; k < 6; ++k) {
-                w[k] = k < 4 ? w[k] * reciprocal : w[k] / sum;
-            }
+            sum = addUp<noBrackets>(w);
+            const float estimate = _mm_cvtss_f32(_mm_rcp_ss(_mm_set_ss(sum)));
+            firstFour *= (estimate + estimate) - sum * estimate * estimate;
         } else {
             static constexpr TapOrder even = "123054", odd = "013452", last = "013245";
             const TapOrder& order = i % 2 ? odd : i == axis.count - 1 ? last : even;
@@ -67,11 +67,11 @@ void findTaps(const ResizeAxis& axis, int32_t, Taps<6>* taps) {
             for (int k = 0; k < 6; ++k) {
                 terms[k] = w[order.taps[k]];
             }
-            const float sum = addUp<noBrackets>(terms);
-            for (float& weight : w) {
-                weight /= sum;
-            }
+            sum = addUp<noBrackets>(terms);
+            firstFour /= sum;
         }
+        store(w + 2, load<f32x4>(w + 2) / sum); // of two alone Clang makes a vector that also divides 0 by 0
+        store(w, firstFour);
     };
     findTapsBy(weigh, axis, taps);
 }
