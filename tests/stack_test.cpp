@@ -3,8 +3,10 @@
 #include "calls.h"
 #include "frame.h"
 
+#include <bit>
 #include <cfenv>
 #include <pthread.h>
+#include <regex>
 
 using namespace zelto;
 
@@ -37,13 +39,17 @@ ptrdiff_t stackOf(Work work) {
     return job.top - reinterpret_cast<const char*>(lowest);
 }
 
-// Calls check(run) for every call of the table, and for those that it needs before and after.
+// Calls check(run) for every call of the table, and for those that it needs before and after. Nobody has
+// written to the floats of its destination, unless it works in place.
 void forEachCall(RegionSize size, auto check) {
     forEachLevel([&] {
         Workspace w(size);
         for (const Call& call : calls()) {
             const auto checkStep = [&](const Call& step) {
                 SCOPED_TRACE(std::string(step.name) + " of " + call.name + call.variant);
+                const bool inPlace = std::regex_search(step.name, std::regex("IR?$"));
+                std::fill_n(w.dst32f, w.step32 * w.size.height,
+                            inPlace ? 1 : std::bit_cast<float>(unwritten));
                 check([&] { step.run(w); });
             };
             std::ranges::for_each(call.setUp, checkStep);

@@ -56,7 +56,7 @@ template <Layout layout, void (*... steps)(FloatVector*)>
     for (int64_t x = 0; x < block.width; x += floatLanes) {
         FloatVector v[8];
         for (int y = 0; y < 8; ++y) {
-            v[y] = load<FloatVector>(block.srcRow(y) + x);
+            v[y] = loadByLayout<layout, FloatVector>(block.srcRow(y) + x);
         }
         (steps(v), ...);
         for (int y = 0; y < 8; ++y) {
@@ -89,7 +89,8 @@ static void scaleCosines(const Region<float>& block) {
     for (int y = 0; y < 8; ++y) {
         for (int i = 0; i < 8 * layout.channels; i += floatLanes) {
             float* const to = block.dstRow(y) + i;
-            storeByLayout<layout>(to, load<FloatVector>(to) * load<FloatVector>(factors.of[y] + i));
+            storeByLayout<layout>(to, loadByLayout<layout, FloatVector>(to) *
+                                          load<FloatVector>(factors.of[y] + i));
         }
     }
 }

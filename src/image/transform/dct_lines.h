@@ -136,7 +136,8 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
     for (int64_t i = 0; i < length; ++i) {
         const float* from = region.srcRow(evenFirst(tables.isConvolution() ? i : tables.order[i], length));
         eachPair([&] [[gnu::always_inline]] (auto* points, int64_t x, auto low, auto high) {
-            points[i] = {low.load(from + x), high.load(from + x + lanes)};
+            points[i] = {loadByLayout<layout, V>(from + x, low),
+                         loadByLayout<layout, V>(from + x + lanes, high)};
         });
     }
     eachPair([&](Point<V>* points, auto...) {

@@ -69,7 +69,7 @@ static void transformRealColumns(const Region<float>& region, const ImageFft& ff
                 for (int i = 0; i < count; ++i) {
                     const float* row = region.srcRow(y + i);
                     v[i] = layout.channels == 1 ? f32x4{elements(row)[0], elements(row)[last]}
-                                                : load<f32x4>(row + x);
+                                                : loadByLayout<layout, f32x4>(row + x);
                 }
             },
             [&](int64_t y, f32x4(&v)[4], int count) {
@@ -97,8 +97,8 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
             z, pairs, fft.height, fft.tables.factors,
             [&] [[gnu::always_inline]] (int i, int64_t y) {
                 const float* from = region.srcRow(y) + x + i * pair;
-                return swappedIf<inverse>(
-                    separated<channels, V>(low.load(from), high.load(from + lanesOf<V>)));
+                return swappedIf<inverse>(separated<channels, V>(
+                    loadByLayout<layout, V>(from, low), loadByLayout<layout, V>(from + lanesOf<V>, high)));
             },
             [&] [[gnu::always_inline]] (int i, int64_t y, Point<V> point) {
                 float* to = region.dstRow(y) + x + i * pair;

@@ -6,6 +6,13 @@
 
 namespace zelto::LEVEL {
 
+// Loads pixels to calculate with. An alpha that has to stay may hold anything, so it counts as 0.
+template <Layout layout, class V, class Lanes = AllLanes<V>>
+[[gnu::always_inline]] inline V loadByLayout(const float* p, Lanes lanes = {}) {
+    const V v = lanes.load(p);
+    return layout.keepsAlpha ? keepAlpha(v, V{}) : v;
+}
+
 // Stores pixels, of which alpha may have to stay.
 template <Layout layout, class V, class Lanes = AllLanes<V>>
 [[gnu::always_inline]] inline void storeByLayout(float* p, V v, Lanes lanes = {}) {
@@ -60,8 +67,9 @@ template <class V, Layout layout, class Body>
 #pragma GCC unroll 4
             for (int i = 0; i < 4; ++i) {
                 v[i] = fromQuads<V>([&](int q) {
-                    return layout.channels == 1 ? loadFew(from[(i + 4 * q) % rows] + x, count)
-                                                : LEVEL::load<f32x4>(from[q] + 4 * (x + min(i, count - 1)));
+                    return layout.channels == 1
+                               ? loadFew(from[(i + 4 * q) % rows] + x, count)
+                               : loadByLayout<layout, f32x4>(from[q] + 4 * (x + min(i, count - 1)));
                 });
             }
             if constexpr (layout.channels == 1) {
