@@ -374,7 +374,9 @@ VEK_API StatusCode vekiDup_8u_C1C3R(const uint8_t* pSrc, int32_t srcStep, uint8_
 
 /* ---- Images: colour models ----------------------------------------------------------------------------- */
 
-/* From four channels to one: 0.299 R + 0.587 G + 0.114 B. Any steps are followed, 0 and negative ones too.
+/* Red comes first in memory, then green and blue. Windows bitmaps have blue first.
+ *
+ * From four channels to one: 0.299 R + 0.587 G + 0.114 B. Any steps are followed, 0 and negative ones too.
  * The result may differ by one between processor levels, and between the last pixels of a row and the others.
  */
 VEK_API StatusCode vekiRGBToGray_8u_AC4C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
