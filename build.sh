@@ -3,7 +3,7 @@
 set -euo pipefail
 cd "$(dirname "$0")"
 
-packages="g++ cmake ninja-build g++-mingw-w64-x86-64-win32 libgtest-dev libbenchmark-dev clang-format wine64"
+packages="g++ cmake ninja-build g++-mingw-w64-x86-64-win32 libgtest-dev libbenchmark-dev clang-19 clang-format wine64"
 missing=$(for package in $packages; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
 done)

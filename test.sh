@@ -4,10 +4,13 @@ set -euo pipefail
 cd "$(dirname "$0")"
 
 ./build.sh
-git ls-files -co --exclude-standard '*.c' '*.h' '*.cpp' | xargs clang-format --dry-run --Werror
+if [[ $(clang-format --version) == *"version 14."* ]]; then # others have other opinions
+    git ls-files -co --exclude-standard '*.c' '*.h' '*.cpp' | xargs clang-format --dry-run --Werror
+fi
 
 ctest --test-dir build/native --output-on-failure -j "$(nproc)"
 
-cmake -S . -B build/sanitized -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING -DZELTO_SANITIZE=ON
-cmake --build build/sanitized -j "$(nproc)"
+cmake -S . -B build/sanitized -G Ninja -DCMAKE_MESSAGE_LOG_LEVEL=WARNING -DZELTO_SANITIZE=ON \
+    -DCMAKE_C_COMPILER=clang-19 -DCMAKE_CXX_COMPILER=clang++-19
+cmake --build build/sanitized -j "$(nproc)" --target zelto_test
 ctest --test-dir build/sanitized --output-on-failure -j "$(nproc)"

@@ -1,7 +1,7 @@
 #include "core/memory.h"
 #include "frame.h"
 
-#ifdef __SANITIZE_ADDRESS__
+#ifdef SANITIZED
 #include <sanitizer/asan_interface.h>
 #endif
 
@@ -88,7 +88,7 @@ TEST(Memory, refusalsOfTheHeap) {
     gMemoryFunctions = functions;
 }
 
-#ifdef __SANITIZE_ADDRESS__
+#ifdef SANITIZED
 TEST(Memory, sanitizerSeesTheEndsOfABlock) {
     for (int32_t len : {1, 8, 31, 32}) {
         const uint8_t* block = veksMalloc_8u(len);

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#ifdef __SANITIZE_ADDRESS__
+#ifdef SANITIZED
 #include <sanitizer/asan_interface.h>
 #endif
 
@@ -24,7 +24,7 @@ void* alignedMalloc(int64_t count) {
     char* block = heapBlock + spare - 1;
     block -= reinterpret_cast<uintptr_t>(block) % alignment;
     reinterpret_cast<char**>(block)[-1] = heapBlock;
-#ifdef __SANITIZE_ADDRESS__
+#ifdef SANITIZED
     // The sanitizer sees only the heap's block and would miss an access to what surrounds ours.
     ASAN_POISON_MEMORY_REGION(heapBlock, block - heapBlock);
     ASAN_POISON_MEMORY_REGION(block + count, heapBlock + spare - block);
@@ -37,7 +37,7 @@ void alignedFree(void* block) {
         return;
     }
     void** heapBlock = static_cast<void**>(block) - 1;
-#ifdef __SANITIZE_ADDRESS__
+#ifdef SANITIZED
     ASAN_UNPOISON_MEMORY_REGION(heapBlock, sizeof(*heapBlock)); // the heap takes care of the rest
 #endif
     gMemoryFunctions.free(*heapBlock);

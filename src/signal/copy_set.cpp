@@ -1,6 +1,7 @@
 #include "core/processor.h"
 #include "level/checks.h"
 #include "signal/kernels.h"
+#include "simd/element.h"
 #include "simd/vector.h"
 
 #include <cstring>
@@ -60,7 +61,7 @@ static StatusCode copy(const T* pSrc, T* pDst, int32_t len) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
         return error;
     }
-    memmove(pDst, pSrc, sizeof(T) * len);
+    memmove(elements(pDst), elements(pSrc), sizeof(T) * len);
     return vekStsNoErr;
 }
 

@@ -6,7 +6,8 @@
 namespace zelto::LEVEL {
 
 // An element of a host's buffer. Loops over `Element<T>*` read and write like loops over `T*`, and the
-// compiler vectorises them without assuming alignment.
+// compiler vectorises them without assuming alignment. They are for memcpy, too: given a `T*` it tells the
+// compiler that the address is a multiple of T's size.
 template <class T>
 struct [[gnu::packed, gnu::may_alias]] Element {
     T value;

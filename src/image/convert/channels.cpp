@@ -118,7 +118,7 @@ static StatusCode setRow(const T* pSrc, T* pDst, int32_t len, const uint8_t* pMa
     for (int64_t i = 0; i < len; ++i) {
         if (!pMask || pMask[i]) {
             const T* pixel = pSrc + (source == row ? layout.channels * i : 0);
-            __builtin_memcpy(pixels<layout.channels>(pDst) + i, pixel, channels * sizeof(T));
+            __builtin_memcpy(pixels<layout.channels>(pDst) + i, elements(pixel), channels * sizeof(T));
         }
     }
     return vekStsNoErr;

@@ -87,7 +87,7 @@ template <class T>
     }
 #pragma GCC unroll 8
     for (int i = 0; i < 4 * count; i += 4) {
-        __builtin_memcpy(dst + i, src + i, 3 * sizeof(T));
+        __builtin_memcpy(elements(dst + i), elements(src + i), 3 * sizeof(T));
     }
 }
 
@@ -117,7 +117,7 @@ static StatusCode convertPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t
             dst += 4 * floatLanes;
         }
         auto convertSome = [&](int count, auto inGroup) {
-            __builtin_memcpy(pixels, src, 4 * sizeof(T) * count);
+            __builtin_memcpy(pixels, elements(src), 4 * sizeof(T) * count);
             convert(pixels, pixels, inGroup);
             copyColours(pixels, dst, count);
             src += 4 * count;

@@ -119,7 +119,7 @@ private:
             store(to, TwoChannels(pixel));
             store(to + 2, T(pixel >> 16 * sizeof(T)));
         } else {
-            __builtin_memcpy(to, from, 3 * sizeof(T));
+            __builtin_memcpy(elements(to), elements(from), 3 * sizeof(T));
         }
     }
 

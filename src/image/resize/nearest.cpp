@@ -26,7 +26,7 @@ static void copyOneByOne(const T* row, const int32_t* pixels, T* dst, int64_t co
         }
     }
     for (; i < count; ++i) {
-        __builtin_memcpy(dst + i * layout.channels, pixel(i),
+        __builtin_memcpy(elements(dst + i * layout.channels), elements(pixel(i)),
                          (layout.channels - layout.keepsAlpha) * sizeof(T));
     }
 }
@@ -96,7 +96,8 @@ void resizeNearest(const ResizeState& state) {
                 T* const dst = image.dstRow(y) + left * layout.channels;
                 const int32_t next = nearestPixel(state.y, y + 1);
                 if (row == latest && !layout.keepsAlpha) {
-                    __builtin_memcpy(dst, rowAt(dst, image.dstStep, -1), count * pixelSize);
+                    __builtin_memcpy(elements(dst), elements(rowAt(dst, image.dstStep, -1)),
+                                     count * pixelSize);
                 } else {
                     copyRow(image.srcRow(row), dst, {isLarge, (next - row) * image.srcStep, image.dstStep});
                 }

@@ -54,7 +54,7 @@ template <class V, Layout layout, class T>
 [[gnu::always_inline]] inline V loadPixel(const T* p) {
     if constexpr (layout.channels == 3) {
         T channels[4] = {};
-        __builtin_memcpy(channels, p, 3 * sizeof(T));
+        __builtin_memcpy(channels, elements(p), 3 * sizeof(T));
         return AllLanes<V>::load(channels);
     } else {
         return AllLanes<V>::load(p);
@@ -67,7 +67,8 @@ template <Layout layout, class T>
     constexpr int most = lanesOf<Vector<T>>;
     if constexpr (layout.channels == 3 || (layout.keepsAlpha && sizeof(T) == 4)) {
         for (int i = 0; i < lanes; i += 4) {
-            __builtin_memcpy(dst + i / 4 * layout.channels, reinterpret_cast<T*>(&v) + i, 3 * sizeof(T));
+            __builtin_memcpy(elements(dst + i / 4 * layout.channels), reinterpret_cast<T*>(&v) + i,
+                             3 * sizeof(T));
         }
     } else {
         if constexpr (layout.keepsAlpha) {

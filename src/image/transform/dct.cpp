@@ -117,7 +117,7 @@ static StatusCode dct8x8Inv(const float* pSrc, float* pDst) {
     }
     const int64_t step = 8 * sizeof(float);
     const Region<float> block = {pDst, step, pDst, step, 8, 8};
-    memmove(pDst, pSrc, 8 * step);
+    memmove(elements(pDst), elements(pSrc), 8 * step);
     scaleCosines<C1>(block);
     alongColumns<C1, transposedCosines, sumsAndDifferences>(block);
     alongRows<C1, transposedCosines, sumsAndDifferences>(block);

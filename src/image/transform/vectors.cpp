@@ -136,7 +136,7 @@ static StatusCode fftRealDcNyquistFirst(const float* pSrc, float* pDst, const Ff
         auto* const dst = elements(pDst);
         if (inverse) {
             const float first = elements(pSrc)[0], middle = elements(pSrc)[second];
-            memmove(pDst + 1, pSrc + 2, bytesBetween);
+            memmove(elements(pDst + 1), elements(pSrc + 2), bytesBetween);
             dst[0] = first;
             dst[last] = middle;
         }
@@ -144,7 +144,7 @@ static StatusCode fftRealDcNyquistFirst(const float* pSrc, float* pDst, const Ff
                                    fft.scales[inverse], fft.line, fft.tables);
         if (!inverse) {
             const float middle = dst[last];
-            memmove(pDst + 2, pDst + 1, bytesBetween);
+            memmove(elements(pDst + 2), elements(pDst + 1), bytesBetween);
             dst[second] = middle;
         }
     };
