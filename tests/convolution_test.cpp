@@ -100,9 +100,10 @@ TEST(Convolution, takesTapsOfAnySize) {
         {700, {32767, 0, 0}},
         {1 << 16, std::vector<int>(15, 4370)}, // most kernels scaled to 65536: sums in two parts
         {-1048573, {524289, -2097153, 4194305, 1, -1, 32768}},
-        {1 << 24, {4210752, 4210752, 0}}, // joined sums of bytes just fit 32 bits, and don't
-        {1 << 24, {4210752, 4210752, 1}},
-        {300000007, {536854527, -536854528, 1}}, // taps of bytes just fit two parts, and don't
+        {1, {1 << 20, 0, 0}},           // quotients don't fit 32 bits
+        {1 << 24, {8388608, 32896, 0}}, // joined sums of bytes just fit 32 bits, and don't
+        {1 << 24, {8388608, 32896, 1}},
+        {357903018, {536854527, -536854528, 1}}, // taps of bytes just fit two parts, and don't
         {300000007, {536854528, -536854528, 1}},
         {least, {most, least, most, most, 1, most}},
         {1 << 30, {most, least, most, most, 1, most}},

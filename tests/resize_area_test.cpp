@@ -209,7 +209,7 @@ const std::vector<Reduction> reductions = {
     {{400, 50}, 0.043, 0.04},
     {{1300, 5}, 0.93, 0.7},
     {{460, 420}, 0.97, 0.7}, // several strips of many rows
-    {{1100, 3}, 0.0023, 0.4},
+    {{1100, 3}, 0.002296, 0.4},
     // boxes that begin within a line or outside the image
     {{33, 17}, 0.5, 0.5, 0.5, 0.5},
     {{45, 21}, 0.37, 0.61, 0.3, 0.45},
@@ -224,7 +224,7 @@ const std::vector<Reduction> reductions = {
     {{900, 2}, 1 / 430.5, 0.8},
     {{600, 5}, 1 / 1100.5, 0.4}, // and beyond the image as much as that
     {{597, 301}, 1 / 298.0, 1 / 301.0},
-    {{2, 70000}, 0.5, 1 / 70000.0},
+    {{2, 70000}, 0.5, 1 / 69999.7},
 };
 
 // Every value to the bit: sums of floats depend on their order.

@@ -3,6 +3,7 @@
 #include "kernels.h"
 
 #include <immintrin.h>
+#include <numeric>
 #include <optional>
 
 using namespace zelto;
@@ -414,6 +415,8 @@ TEST(ResizeTaps, CubicsFollowTheLevelsOrderToTheLastBit) {
 TEST(ResizeTaps, LanczosFollowsTheLevelsOrderToTheLastBit) {
     expectWeights(resizeModeLanczos);
     expectOrders(resizeModeLanczos);
+    // Any other entry would change hosts' pictures.
+    EXPECT_EQ(std::accumulate(lanczos3Table.begin(), lanczos3Table.end(), 0.0), 50.352767331169161);
 }
 
 // Here the baseline adds up one channel like several.

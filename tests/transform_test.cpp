@@ -160,7 +160,7 @@ Given<float> powersOfTwo(Layout layout) {
         }
     }
     const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4},
-                                           {2, 4096},  {4096, 1},  {1, 2048}};
+                                           {2, 4096},  {4096, 1},  {2048, 1}};
     given.sizes.insert(given.sizes.end(), large.begin(), large.end());
     return given;
 }

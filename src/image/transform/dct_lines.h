@@ -35,7 +35,7 @@ struct CosineTables {
             return n;
         }
         int64_t enough = 2 * n;
-        // Lanes could also share multiples of 16, but take up to 1.6 times as long.
+        // Eight lanes share multiples of 64. Four could do with 16, but take up to 1.6 times as long.
         while (!isSmooth(enough) || (isShared && enough % 64)) {
             ++enough;
         }
