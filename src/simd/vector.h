@@ -5,7 +5,7 @@
 // A vector has 16 bytes. At e9 floats and plain bits have wider ones: AVX has no 256-bit integer arithmetic.
 #pragma once
 
-#include "level/level.h"
+#include "simd/element.h"
 
 #include <cstddef>
 #include <immintrin.h>
@@ -48,17 +48,16 @@ using Unsigned = Vector<std::make_unsigned_t<LaneOf<V>>, lanesOf<V>>;
 
 // ---- Memory ----
 
-// Any vector or number from any address.
+// Any vector or number from any address. To __builtin_memcpy a vector is an integer of 128 bits, which some
+// compilers move through memory.
 template <class V>
 [[gnu::always_inline]] inline V load(const void* p) {
-    V v;
-    __builtin_memcpy(&v, p, sizeof v);
-    return v;
+    return static_cast<const Element<V>*>(p)->value;
 }
 
 template <class V>
 [[gnu::always_inline]] inline void store(void* p, V v) {
-    __builtin_memcpy(p, &v, sizeof v);
+    static_cast<Element<V>*>(p)->value = v;
 }
 
 // Copies less than `limit` bytes, in pieces that may overlap.

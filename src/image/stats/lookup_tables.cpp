@@ -45,13 +45,12 @@ static void fillTable(T* table, const Element<int32_t>* values, const Element<in
     keep(firstFrom<T>(levels[nLevels - 1]), valuesOf<T>);
 }
 
-template <class T>
-static void lutApply_C1(const T* src, T* dst, int64_t width, const T* table) {
-    using V = Vector<T>;
-    auto lookUp = [&](V x) {
-        V y;
-        for (int i = 0; i < lanesOf<V>; ++i) {
-            y[i] = table[x[i]];
+static void lutApply_C1(const uint16_t* src, uint16_t* dst, int64_t width, const uint16_t* table) {
+    auto lookUp = [&](u16x8 x) {
+        const u64x2 words = u64x2(x); // or the compiler loads each index by itself
+        u16x8 y;
+        for (int i = 0; i < 8; ++i) {
+            y[i] = table[uint16_t(words[i / 4] >> i % 4 * 16)];
         }
         return y;
     };
