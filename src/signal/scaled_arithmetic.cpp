@@ -218,8 +218,9 @@ template <class ForEach>
             const f64x4 upper = toDouble(a & ~0x3FF) * scale * toDouble(b),
                         lower = toDouble(a & 0x3FF) * scale * toDouble(b), nearest = upper + bias,
                         sum = nearest + (upper - (nearest - bias) + lower);
-            return lowerHalves(
-                max(min(sum, broadcast<f64x4>(bias + INT32_MAX)), broadcast<f64x4>(bias + INT32_MIN)));
+            const i32x8 result =
+                i32x8(max(min(sum, broadcast<f64x4>(bias + INT32_MAX)), broadcast<f64x4>(bias + INT32_MIN)));
+            return separate(lowerHalf(result), upperHalf(result)).even;
         };
         withRounding(roundNearestEven, [&] { forEach(product); });
         return;

@@ -2,7 +2,7 @@
 #include "level/checks.h"
 #include "level/rounding.h"
 #include "signal/kernels.h"
-#include "simd/element.h"
+#include "simd/map.h"
 
 #include <algorithm>
 
@@ -14,14 +14,17 @@ struct EvenOdd {
 
 // Each lane adds up every lanes-th element. The first one starts with `first`.
 template <class Lane, int lanes, class T>
-static EvenOdd sumInLanes(const Element<T>* x, int64_t len, Lane first = 0) {
-    Lane sums[lanes] = {first};
+static EvenOdd sumInLanes(const T* x, int64_t len, Lane first = 0) {
+    using V = Vector<Lane, widestVector / sizeof(Lane)>;
+    V vectors[lanes / lanesOf<V>] = {{first}};
     int64_t i = 0;
     for (; len - i >= lanes; i += lanes) {
-        for (int k = 0; k < lanes; ++k) {
-            sums[k] += x[i + k];
+        for (int k = 0; k < lanes; k += lanesOf<V>) {
+            vectors[k / lanesOf<V>] += AllLanes<V>::load(x + i + k);
         }
     }
+    Lane sums[lanes];
+    __builtin_memcpy(sums, vectors, sizeof sums);
     for (int half = lanes / 2; half >= 4; half /= 2) {
         for (int k = 0; k < half; ++k) {
             sums[k] += sums[k + half];
@@ -31,7 +34,7 @@ static EvenOdd sumInLanes(const Element<T>* x, int64_t len, Lane first = 0) {
     for (int step = 4; step >= 1; step /= 2) {
         for (; len - i >= step; i += step) {
             for (int k = 0; k < step; ++k) {
-                sums[k] += x[i + k];
+                sums[k] += elements(x)[i + k];
             }
         }
     }
@@ -39,14 +42,14 @@ static EvenOdd sumInLanes(const Element<T>* x, int64_t len, Lane first = 0) {
 }
 
 template <class T>
-static double sumInDoubles(const Element<T>* x, int64_t len) {
+static double sumInDoubles(const T* x, int64_t len) {
     const bool ahead = reinterpret_cast<uintptr_t>(x) & sizeof(T);
-    const EvenOdd sums = sumInLanes<double, 8>(x + ahead, len - ahead, ahead ? x[0] : 0.0);
+    const EvenOdd sums = sumInLanes<double, 8>(x + ahead, len - ahead, ahead ? elements(x)[0] : 0.0);
     return sums.even + sums.odd;
 }
 
 // Floats are faster. Doubles between the blocks keep their errors from growing with the length.
-static EvenOdd addBlocks(EvenOdd sums, const Element<float>* x, int64_t len) {
+static EvenOdd addBlocks(EvenOdd sums, const float* x, int64_t len) {
     constexpr int64_t blockLength = 32768;
     for (int64_t i = 0; i < len; i += blockLength) {
         const EvenOdd block = sumInLanes<float, 16>(x + i, std::min(len - i, blockLength));
@@ -56,10 +59,10 @@ static EvenOdd addBlocks(EvenOdd sums, const Element<float>* x, int64_t len) {
     return sums;
 }
 
-static double sumInBlocks(const Element<float>* x, int64_t len) {
+static double sumInBlocks(const float* x, int64_t len) {
     EvenOdd sums = {};
     for (; len > 0 && reinterpret_cast<uintptr_t>(x) & 12; --len) {
-        sums.even += *x++;
+        sums.even += *elements(x++);
     }
     sums = addBlocks(sums, x, len);
     return sums.even + sums.odd;
@@ -85,10 +88,9 @@ static StatusCode sum(const float* pSrc, int32_t len, float* pSum, int32_t hint)
     if (StatusCode error = nullError(pSrc, pSum) ?: sizeError(len)) {
         return error;
     }
-    const Element<float>* x = elements(pSrc);
-    const double total = targetLevel == levelMx ? sumInPairs(x, len)
-                         : hint == 1            ? sumInBlocks(x, len)
-                                                : sumInDoubles(x, len);
+    const double total = targetLevel == levelMx ? sumInPairs(elements(pSrc), len)
+                         : hint == 1            ? sumInBlocks(pSrc, len)
+                                                : sumInDoubles(pSrc, len);
     *elements(pSum) = float(total);
     return vekStsNoErr;
 }
@@ -97,36 +99,45 @@ EXPORT(veksSum_32f) = sum;
 // ---- Other types -----------------------------------------------------------------------------------------
 
 static void sumDoubles(const double* pSrc, int32_t len, double* pSum) {
-    *pSum = sumInDoubles(elements(pSrc), len);
+    *pSum = sumInDoubles(pSrc, len);
 }
 
 static void sumIntegers(const int16_t* pSrc, double* pSum, int32_t len) {
-    const EvenOdd sums = sumInLanes<int64_t, 8>(elements(pSrc), len);
-    *pSum = sums.even + sums.odd;
+    int64_t sum = 0;
+    for (int32_t i = 0; i < len; ++i) {
+        sum += elements(pSrc)[i];
+    }
+    *pSum = double(sum);
+}
+
+static void sumComplexIntegers(const Complex<int16_t>* pSrc, Complex<double>* pSum, int32_t len) {
+    int64_t re = 0, im = 0;
+    for (int32_t i = 0; i < len; ++i) {
+        const auto z = load<Complex<int16_t>>(pSrc + i);
+        re += z.re;
+        im += z.im;
+    }
+    *pSum = {double(re), double(im)};
 }
 
 // Real and imaginary parts in turn.
 template <class T>
-static const Element<T>* parts(const Complex<T>* x) {
-    return elements(reinterpret_cast<const T*>(x));
+static const T* parts(const Complex<T>* x) {
+    return reinterpret_cast<const T*>(x);
 }
 
-template <class Lane, class T>
+template <class T>
 static void sumComplex(const Complex<T>* pSrc, int32_t len, Complex<double>* pSum) {
-    const EvenOdd sums = sumInLanes<Lane, 8>(parts(pSrc), 2 * int64_t(len));
+    const EvenOdd sums = sumInLanes<double, 8>(parts(pSrc), 2 * int64_t(len));
     *pSum = {sums.even, sums.odd};
 }
 
-static void sumComplexIntegers(const Complex<int16_t>* pSrc, Complex<double>* pSum, int32_t len) {
-    sumComplex<int64_t>(pSrc, len, pSum);
-}
-
 static void sumComplexInBlocks(const Complex<float>* pSrc, int32_t len, Complex<double>* pSum) {
-    const Element<float>* x = parts(pSrc);
+    const float* x = parts(pSrc);
     int64_t left = 2 * int64_t(len);
     EvenOdd sums = {}; // `even` is for parts like x[0], so the two change places as x advances
     for (; left > 0 && reinterpret_cast<uintptr_t>(x) & 12; --left) {
-        sums = {sums.odd, sums.even + *x++};
+        sums = {sums.odd, sums.even + *elements(x++)};
     }
     sums = addBlocks(sums, x, left);
     *pSum = left % 2 == 0 ? Complex{sums.even, sums.odd} : Complex{sums.odd, sums.even};
@@ -146,9 +157,9 @@ const SumKernels* sumKernels() {
         .sumKernel_64f = sumDoubles,
         .sumKernel_16s = sumIntegers,
         .sumKernel_16sc = sumComplexIntegers,
-        .sumKernel_32fc = sumComplex<double>,
+        .sumKernel_32fc = sumComplex,
         .sumBlockedKernel_32fc = sumComplexInBlocks,
-        .sumKernel_64fc = sumComplex<double>,
+        .sumKernel_64fc = sumComplex,
         .scaleRound_64f32s = scaleRound,
         .scaleRound_64fc32sc = scaleRoundComplex,
     };

@@ -35,6 +35,7 @@ using f64x2 = Vector<double>;
 constexpr int widestVector = targetLevel >= levelE9 ? 32 : 16;
 constexpr int floatLanes = widestVector / sizeof(float);
 using FloatVector = Vector<float, floatLanes>;
+using DoubleVector = Vector<double, floatLanes / 2>;
 using IntVector = Vector<int32_t, floatLanes>; // as floats become
 
 template <class V>
@@ -329,6 +330,22 @@ template <class V>
     }
 }
 
+// The halves of a wide vector, and the way back.
+template <class V>
+using HalfOf = Vector<LaneOf<V>, lanesOf<V> / 2>;
+template <class V>
+[[gnu::always_inline]] inline HalfOf<V> lowerHalf(V v) {
+    return HalfOf<V>(_mm256_castsi256_si128(__m256i(v)));
+}
+template <class V>
+[[gnu::always_inline]] inline HalfOf<V> upperHalf(V v) {
+    return HalfOf<V>(_mm256_extractf128_si256(__m256i(v), 1));
+}
+template <class V>
+[[gnu::always_inline]] inline auto joinHalves(V low, V high) {
+    return Vector<LaneOf<V>, 2 * lanesOf<V>>(_mm256_set_m128i(__m128i(high), __m128i(low)));
+}
+
 // Rows of four lanes become columns and back.
 template <class V>
 [[gnu::always_inline]] inline void transpose(V (&v)[4]) {
@@ -423,27 +440,41 @@ using i32x8 = Vector<int32_t, 8>;
     return i32x8(_mm256_cvttps_epi32(__m256(v)));
 }
 
-[[gnu::always_inline]] inline f64x4 toDouble(i32x4 v) {
-    return f64x4(_mm256_cvtepi32_pd(__m128i(v)));
-}
-
-// The lower half of each lane's bits.
-[[gnu::always_inline]] inline i32x4 lowerHalves(f64x4 v) {
-    return i32x4(_mm_shuffle_ps(_mm256_castps256_ps128(__m256(v)), _mm256_extractf128_ps(__m256(v), 1),
-                                _MM_SHUFFLE(2, 0, 2, 0)));
-}
-
 template <class Narrow>
 [[gnu::always_inline]] inline Narrow pack(i32x8 v) {
-    return pack<Narrow>(i32x4(_mm256_castsi256_si128(__m256i(v))),
-                        i32x4(_mm256_extractf128_si256(__m256i(v), 1)));
+    return pack<Narrow>(lowerHalf(v), upperHalf(v));
 }
 
 template <class V>
 [[gnu::always_inline]] inline i32x8 widenAll(V v) {
-    return i32x8(_mm256_set_m128i(__m128i(widenHigh<i32x4>(v)), __m128i(widenLow<i32x4>(v))));
+    return joinHalves(widenLow<i32x4>(v), widenHigh<i32x4>(v));
 }
 #endif
+
+// The first lanes as doubles, as many as a vector holds. On the way back they are rounded under the current
+// mode, and must lie in the range of integers.
+#ifdef __AVX__
+#define WIDEST(conversion) _mm256_##conversion
+#else
+#define WIDEST(conversion) _mm_##conversion
+#endif
+[[gnu::always_inline]] inline DoubleVector toDouble(i32x4 v) {
+    return WIDEST(cvtepi32_pd)(__m128i(v));
+}
+
+[[gnu::always_inline]] inline DoubleVector toDouble(f32x4 v) {
+    return WIDEST(cvtps_pd)(__m128(v));
+}
+
+template <class V>
+[[gnu::always_inline]] inline V fromDouble(DoubleVector v) {
+    if constexpr (std::is_same_v<V, f32x4>) {
+        return V(WIDEST(cvtpd_ps)(v));
+    } else {
+        return V(WIDEST(cvtpd_epi32)(v));
+    }
+}
+#undef WIDEST
 
 // Applies op, which takes and gives vectors of 32-bit lanes, to integers of any width. What it gives must lie
 // in their range.
@@ -465,33 +496,38 @@ template <class Wide = i32x4, class Op, class V, class... Others>
     }
 }
 
-// Applies op to integers as doubles, as many at a time as a vector holds, and rounds the results under the
-// current mode. They must lie in the integers' range.
-template <class Op, class... V>
-[[gnu::always_inline]] inline i32x4 inDoubles(Op op, V... v) {
-#ifdef __AVX__
-    return i32x4(_mm256_cvtpd_epi32(__m256d(op(toDouble(v)...))));
-#else
-    auto half = [&](auto... pair) { return _mm_cvtpd_epi32(__m128d(op(f64x2(_mm_cvtepi32_pd(pair))...))); };
-    return i32x4(
-        _mm_unpacklo_epi64(half(__m128i(v)...), half(_mm_unpackhi_epi64(__m128i(v), __m128i(v))...)));
-#endif
+// Applies op to numbers of 32 bits as doubles, as many at a time as a vector holds.
+template <class Op, class V, class... Others>
+[[gnu::always_inline]] inline V inDoubles(Op op, V v, Others... others) {
+    auto first = [&](auto... lanes) { return fromDouble<V>(op(toDouble(lanes)...)); };
+    if constexpr (sizeof(V) == 32) {
+        return joinHalves(inDoubles(op, lowerHalf(v), lowerHalf(others)...),
+                          inDoubles(op, upperHalf(v), upperHalf(others)...));
+    } else if constexpr (lanesOf<DoubleVector> == 4) {
+        return first(v, others...);
+    } else {
+        auto upper = []<class L>(L lanes) { return L(interleave(u64x2(lanes), u64x2(lanes)).high); };
+        return V(interleave(u64x2(first(v, others...)), u64x2(first(upper(v), upper(others)...))).low);
+    }
 }
 
-// As many integers from any address as V has lanes, each made as wide as V's or a float.
+// As many numbers from any address as V has lanes, each made as wide as V's: integers may become floats, and
+// floats doubles.
 template <class V, class T>
 [[gnu::always_inline]] inline V loadWidened(const T* p) {
     using Lane = LaneOf<V>;
     constexpr int lanes = lanesOf<V>;
-    if constexpr (std::is_floating_point_v<Lane>) {
+    if constexpr (std::is_same_v<Lane, double>) {
+        static_assert(std::is_same_v<T, float>);
+        return toDouble(lanes == 4 ? load<f32x4>(p) : f32x4(u64x2{load<uint64_t>(p)}));
+    } else if constexpr (std::is_floating_point_v<Lane>) {
         return toFloat(loadWidened<Vector<int32_t, lanes>>(p));
     } else if constexpr (sizeof(V) == 32 && sizeof(Lane) == 2) {
         // One load for both halves is faster here than two, which are so for wider lanes.
         const auto v = load<Vector<T>>(p);
-        return V(_mm256_set_m128i(__m128i(widenHigh<Vector<Lane>>(v)), __m128i(widenLow<Vector<Lane>>(v))));
+        return joinHalves(widenLow<Vector<Lane>>(v), widenHigh<Vector<Lane>>(v));
     } else if constexpr (sizeof(V) == 32) {
-        using Half = Vector<Lane, lanes / 2>;
-        return V(_mm256_set_m128i(__m128i(loadWidened<Half>(p + lanes / 2)), __m128i(loadWidened<Half>(p))));
+        return joinHalves(loadWidened<HalfOf<V>>(p), loadWidened<HalfOf<V>>(p + lanes / 2));
     } else if constexpr (sizeof(Lane) == 2 * sizeof(T)) {
         return widenLow<V>(Vector<T>(u64x2{load<uint64_t>(p)}));
     } else {

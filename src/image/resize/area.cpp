@@ -18,8 +18,7 @@ namespace zelto::LEVEL {
 // The product in double precision, rounded to single.
 template <class V>
 [[gnu::always_inline]] static inline V share(V v, double part) {
-    using Doubles = Vector<double, lanesOf<V>>;
-    return __builtin_convertvector(__builtin_convertvector(v, Doubles) * part, V);
+    return inDoubles([=](auto x) { return x * part; }, v);
 }
 
 // The same for many elements of T. Bytes hardly ever need doubles: with most parts, the first 16 bits of the

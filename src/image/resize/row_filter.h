@@ -136,7 +136,7 @@ private:
 
     [[gnu::always_inline]] static FloatVector toFloats(Lanes low, [[maybe_unused]] Lanes high) {
 #ifdef __AVX__
-        const auto v = Vector<LaneOf<Lanes>, 8>(_mm256_set_m128i(__m128i(high), __m128i(low)));
+        const auto v = joinHalves(low, high);
 #else
         const auto v = low;
 #endif

@@ -36,7 +36,7 @@ constexpr int sumsPerRow = targetLevel == levelMx ? 1 : 2;
 using PixelPerSum = std::conditional_t<sumsPerRow == 1, uint32_t, uint64_t>;
 
 // As every addition waits for the one before, several rows are added up at once.
-using Sums = Vector<double, floatLanes / 2>;
+using Sums = DoubleVector;
 constexpr int rowsPerVector = lanesOf<Sums> / sumsPerRow, vectors = 2, rowsAtOnce = vectors * rowsPerVector;
 
 // The next pixel for each sum, or with Piece = uint32_t for the first of each row.
@@ -44,11 +44,7 @@ template <class Piece>
 [[gnu::always_inline]] static inline Sums pixelsAt(const float* const* rows, int64_t x) {
     const Vector<PixelPerSum> pixels = {load<Piece>(rows[0] + x),
                                         rowsPerVector == 1 ? 0 : load<Piece>(rows[1] + x)};
-#ifdef __AVX__
-    return Sums(_mm256_cvtps_pd(__m128(pixels)));
-#else
-    return Sums(_mm_cvtps_pd(__m128(pixels)));
-#endif
+    return toDouble(f32x4(pixels));
 }
 
 static void momentRows_32f(const float* pSrc, int64_t srcStep, int64_t width, int64_t height,
