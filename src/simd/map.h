@@ -32,7 +32,7 @@ struct Part {
 template <class V, class T, class Op, class... Sources>
 [[gnu::always_inline]] inline void mapFrom(Op op, T* dst, int64_t len, const Sources*... src) {
     constexpr int lanes = sizeof(V) / sizeof(T);
-    if (len < lanes) {
+    if (size_t(len) < lanes) { // which tells the compiler that it isn't negative
         const V v = op(Part<Sources, lanes>(src, int(len)).elements()...);
         copyPart<sizeof(V)>(dst, &v, len * sizeof(T));
         return;
