@@ -36,12 +36,19 @@ static StatusCode copyC4C1(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    regionOf(pixels<4>(pSrc), srcStep, pDst, dstStep, roiSize).forEachRow([](auto* src, T* dst, int64_t n) {
-        auto* to = elements(dst);
-#pragma GCC ivdep
-        for (int64_t i = 0; i < n; ++i) {
-            to[i] = src[i].channels[0];
+    auto lastOfFour = [](const Pixel<T, 4>* p) {
+        if constexpr (sizeof(T) == 1) {
+            auto four = [=](int k) { return i32x4(load<u32x4>(p + k) >> 24); };
+            return pack<u8x16>(pack<i16x8>(four(0), four(4)), pack<i16x8>(four(8), four(12)));
+        } else {
+            auto four = [=](int k) { return separate(load<i32x4>(p + k), load<i32x4>(p + k + 2)).odd >> 16; };
+            return pack<i16x8>(four(0), four(4));
         }
+    };
+    regionOf(pixels<4>(pSrc), srcStep, pDst, dstStep, roiSize).forEachRow([=](auto* src, T* dst, int64_t n) {
+        // The image may end with the last pixel's channel, so vectors begin right behind the first pixel's.
+        elements(dst)[0] = src->channels[0];
+        mapFrom<Vector<T>>(lastOfFour, dst + 1, n - 1, pixels<4>(src->channels + 1));
     });
     return vekStsNoErr;
 }
@@ -91,11 +98,15 @@ static StatusCode copyToEachOfC3(const uint8_t* pSrc, int32_t srcStep, uint8_t* 
                 store(dst + i + 4, high[0]);
                 store(dst + i + 6, high[1]);
             }
-#pragma GCC ivdep
-            for (; i < n; ++i) {
-                for (uint8_t& channel : dst[i].channels) {
-                    channel = src[i];
+            for (; targetLevel >= levelU8 && i < n - 15; i += 15) {
+                const auto bytes = load<u8x16>(src + i);
+                for (int k = 0; k < 15; k += 5) { // here, too, the next pixel replaces a byte
+                    constexpr i8x16 thrice = {0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4, 5};
+                    store(dst + i + k, shuffleBytes(bytes, thrice + int8_t(k)));
                 }
+            }
+            for (; i < n; ++i) {
+                dst[i] = {src[i], src[i], src[i]};
             }
         });
     return vekStsNoErr;
