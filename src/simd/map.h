@@ -49,7 +49,7 @@ template <class V, class T, class Op, class... Sources>
             store(dst + i + k * lanes, op(src + i + k * lanes...));
         }
     }
-    for (; i < len - lanes; i += lanes) {
+    if (i < len - lanes) {
         store(dst + i, op(src + i...));
     }
     store(dst + len - lanes, last);
