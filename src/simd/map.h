@@ -41,8 +41,10 @@ template <class V, class T, class Op, class... Sources>
     // first.
     const V last = op(src + len - lanes...);
     // Two at a time: where two sources and dst exceed the cache, AVX does one at a time 1.2 times as fast,
-    // but rows that fit it up to 8 % slower, and SSE2 some of them by a quarter.
+    // but rows that fit it up to 8 % slower, and SSE2 some of them by a quarter. More take up to 1.5 times as
+    // long.
     int64_t i = 0;
+#pragma GCC unroll 1
     for (; i < len - 2 * lanes; i += 2 * lanes) {
 #pragma GCC unroll 2
         for (int k = 0; k < 2; ++k) {
