@@ -245,7 +245,7 @@ public:
         for (int k = 0; k < inputs; ++k) {
             input[k] = strip.srcRow(k - Mask::side / 2) - border;
         }
-        coverWithVectors<V>(strip.width + 2 * border, [&](int64_t i, auto lanes) {
+        coverWithVectors<V>(strip.width + 2 * border, [&] [[gnu::always_inline]] (int64_t i, auto lanes) {
             V rows[inputs];
             for (int k = 0; k < Mask::side - 1; ++k) {
                 rows[k] = shift(lanes.load(input[k] + i));
