@@ -116,10 +116,10 @@ public:
             }
             return (*this)(sums);
         }
-        auto divide = [this, unit = double(1 << bits)]<class V>(V high, V low) {
+        auto divide = [=, this]<class V>(V high, V low) {
             constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
             using Floats = Vector<float, lanesOf<V>>;
-            const V sum = high * unit + low;
+            const V sum = high * double(1 << bits) + low;
             const V quotient = inFloats()
                                    ? __builtin_convertvector(__builtin_convertvector(sum, Floats) * factor, V)
                                    : sum / rounded();
