@@ -58,9 +58,14 @@ template <Layout layout, class V>
     if constexpr (4 * pixelBytes < 16) {
         v += alignBytes<16 - 4 * pixelBytes>(V{}, v);
     }
-    v += before;
-    before = lastPixel<layout>(v, std::make_integer_sequence<int, lanes>());
-    return v;
+    const V total = v + before;
+    constexpr std::make_integer_sequence<int, lanes> everyLane;
+    if constexpr (lanes % layout.channels == 0) {
+        before += lastPixel<layout>(v, everyLane); // all that the next vector waits for
+    } else {
+        before = lastPixel<layout>(total, everyLane);
+    }
+    return total;
 }
 
 // Adds the running totals of one row and takes those of another away, if there is one.
