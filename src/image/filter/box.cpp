@@ -267,7 +267,7 @@ static StatusCode boxFilterDriver(const Region<T>& region, RegionSize mask, Firs
                     const auto* leaving = elements(region.srcRow(row - 1) + channel);
                     const auto* entering = elements(region.srcRow(row - 1 + mask.height) + channel);
                     Sum* next = memory[k].data();
-#pragma GCC ivdep
+#pragma omp simd
                     for (int64_t x = 0; x < columns; ++x) {
                         next[x] = (Sum(entering[x * layout.channels]) - Sum(leaving[x * layout.channels])) +
                                   latest[x];
@@ -314,17 +314,18 @@ static StatusCode boxMeans(const Region<uint8_t>& region, RegionSize mask, int64
                    ? boxFilterDriver<float, layout>(region, mask, firstWindow<float, 8, true>, mean)
                    : boxFilterDriver<float, layout>(region, mask, firstWindow<float>, mean);
     }
-    const auto [multiplier, shift] = boxFixedReciprocal(reciprocal);
+    const FixedReciprocal fixed = boxFixedReciprocal(reciprocal);
     if (area > 1 && area <= 257) { // sums fit 16 bits
-        const u16x8 eightfold = broadcast<u16x8>(8 * multiplier);
+        const u16x8 eightfold = broadcast<u16x8>(8 * fixed.multiplier);
         return boxIntegerDriver<uint16_t, layout>(region, mask, [=](const u16x8* sums, int64_t) {
-            auto means = [=](u16x8 v) { return i16x8(mulHigh(v, eightfold) >> (shift - 13)); };
+            auto means = [=](u16x8 v) { return i16x8(mulHigh(v, eightfold) >> (fixed.shift - 13)); };
             return pack<u8x16>(means(sums[0]), means(sums[1]));
         });
     }
     return boxIntegerDriver<uint32_t, layout>(region, mask, [=](const u32x4* sums, int64_t) {
         auto means = [=](u32x4 a, u32x4 b) {
-            return pack<i16x8>(i32x4(a * multiplier >> shift), i32x4(b * multiplier >> shift));
+            return pack<i16x8>(i32x4(a * fixed.multiplier >> fixed.shift),
+                               i32x4(b * fixed.multiplier >> fixed.shift));
         };
         return pack<u8x16>(means(sums[0], sums[1]), means(sums[2], sums[3]));
     });

@@ -102,7 +102,7 @@ static StatusCode filterRowsFirst(const Region<float>& region) {
         const auto* pixels = elements(region.srcRow(y));
         const auto* below = elements(region.srcRow(y + 1));
         auto* out = elements(region.dstRow(y));
-#pragma GCC ivdep
+#pragma omp simd
         for (int64_t x = 0; x < width; ++x) {
             auto along = [&](auto* row) { return first(C1, firstFour, row[x - 1], row[x], row[x + 1]); };
             out[x] = second(C1, single, along(above), along(pixels), along(below), pixels[x]);
@@ -124,7 +124,7 @@ static StatusCode filterColumnsFirst(const Region<float>& region) {
         const float* below = region.srcRow(y + 1) - channels;
         auto down = [&](Place place, int64_t from, int64_t to) {
             const auto *a = elements(above), *b = elements(region.srcRow(y) - channels), *c = elements(below);
-#pragma GCC ivdep
+#pragma omp simd
             for (int64_t x = from; x < to; ++x) {
                 columns[x] = first(C1, place, a[x], b[x], c[x]);
             }
@@ -140,7 +140,7 @@ static StatusCode filterColumnsFirst(const Region<float>& region) {
         forEachPlace<layout>(region.width, [&](Place place, int64_t from, int64_t to) {
             const auto* pixels = elements(region.srcRow(y));
             auto* out = elements(region.dstRow(y));
-#pragma GCC ivdep
+#pragma omp simd
             for (int64_t x = from; x < to; ++x) {
                 if (!isAlpha<layout>(x)) {
                     out[x] = second(layout, place, columns[x], columns[x + channels],
@@ -203,7 +203,7 @@ static StatusCode filter5x5(const Region<float>& region) {
     }
     memset(sums.data(), 0, 4 * width * sizeof(float));
     float *one = sums.data(), *two = one + width, *three = two + width, *four = three + width;
-    auto weigh = [](const Element<float>* p) {
+    auto weigh = [] [[gnu::always_inline]] (const Element<float>* p) {
         constexpr int next = layout.channels;
         return weighRow(layout, p[-2 * next], p[-next], p[0], p[next], p[2 * next]);
     };
@@ -214,7 +214,7 @@ static StatusCode filter5x5(const Region<float>& region) {
         const auto *upper = elements(region.srcRow(y)), *lower = elements(region.srcRow(next));
         auto* out = elements(region.dstRow(max<int64_t>(y - 2, 0)));
         auto* nextOut = elements(region.dstRow(max<int64_t>(next - 2, 0)));
-#pragma GCC ivdep
+#pragma omp simd
         for (int64_t x = 0; x < width; ++x) {
             const RowSums a = weigh(upper + x), b = weigh(lower + x);
             if (!isAlpha<layout>(x)) {
@@ -251,7 +251,7 @@ static StatusCode derivative5x5(const Region<float>& region) {
             rows[i] = elements(region.srcRow(y + i - 2));
         }
         auto* out = elements(region.dstRow(y));
-#pragma GCC ivdep
+#pragma omp simd
         for (int64_t x = 0; x < width; ++x) {
             auto ofRow = [&](const Element<float>* row) {
                 return along(row[x - 2], row[x - 1], row[x], row[x + 1], row[x + 2]);
@@ -339,14 +339,14 @@ static StatusCode sumColumnsFirst(const Region<float>& region) {
     }
     auto row = [&](int64_t y) { return elements(region.srcRow(y) - 2 * next); };
     const auto *a = row(-2), *b = row(-1), *c = row(0), *d = row(1), *e = row(2);
-#pragma GCC ivdep
+#pragma omp simd
     for (int64_t x = 0; x < count; ++x) {
         sums[x] = (((a[x] + b[x]) + c[x]) + d[x]) + e[x];
     }
     for (int64_t y = 0; y < region.height; ++y) {
         if (y > 0) {
             const auto *leaving = row(y - 3), *entering = row(y + 2);
-#pragma GCC ivdep
+#pragma omp simd
             for (int64_t x = 0; x < count; ++x) {
                 sums[x] = (sums[x] - leaving[x]) + entering[x];
             }
@@ -365,7 +365,7 @@ static StatusCode sumColumnsFirst(const Region<float>& region) {
             }
         } else {
             forEachPlace<layout>(width, [&](Place place, int64_t from, int64_t to) {
-#pragma GCC ivdep
+#pragma omp simd
                 for (int64_t x = from; x < to; ++x) {
                     out[x] = result(sumAcross<layout>(place, width % 8 >= 4, s[x], s[x + next],
                                                       s[x + 2 * next], s[x + 3 * next], s[x + 4 * next]),
