@@ -1,4 +1,4 @@
-#include "image/filter/convolution_kernels.h"
+#include "image/filter/kernels.h"
 #include "kernels.h"
 
 #include <algorithm>

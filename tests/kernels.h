@@ -1,8 +1,8 @@
 // For functions that no export reaches.
 #pragma once
 
-#include "core/internals.h"
 #include "frame.h"
+#include "level/internals.h"
 
 namespace zelto {
 

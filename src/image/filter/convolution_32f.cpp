@@ -1,6 +1,6 @@
 // Filters with a kernel of floats.
 #include "image/filter/convolution.h"
-#include "image/filter/convolution_kernels.h"
+#include "image/filter/kernels.h"
 #include "image/filter/window_sums.h"
 
 namespace zelto::LEVEL {

@@ -1,5 +1,5 @@
 // What single rows of a source give to sums that lie in memory.
-#include "image/filter/convolution_kernels.h"
+#include "image/filter/kernels.h"
 #include "image/filter/window_sums.h"
 #include "level/rounding.h"
 

@@ -4,8 +4,8 @@
 //     medianByHistogram  all others: bytes from running counts (median_histogram.h), words from parts of the
 //                        image that are sorted once (median_tile.h)
 #include "core/memory.h"
+#include "image/filter/kernels.h"
 #include "image/filter/median_histogram.h"
-#include "image/filter/median_kernels.h"
 #include "image/filter/median_network.h"
 #include "image/filter/median_tile.h"
 #include "image/kept_rows.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/internals.h"
 #include "image/resize/state.h"
+#include "level/internals.h"
 
 #include <type_traits>
 

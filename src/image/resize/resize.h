@@ -11,8 +11,9 @@
 //                        tap_zones.h blends rows, orders.h says in which order products are added
 //     area.cpp           all pixels that the destination's pixel covers
 //
-// All are templates over the element type and the layout. What no export reaches: resize_any.cpp resizes the
-// other types and layouts, lagrange_cubic.cpp and lanczos_bordered.cpp are further methods.
+// All are templates over the element type and the layout. Exports have uint8_t in C1 and AC4: what asks for
+// any other serves functions that no export reaches. resize_any.cpp resizes those types and layouts,
+// lagrange_cubic.cpp and lanczos_bordered.cpp are further methods.
 #pragma once
 
 #include "image/region.h"

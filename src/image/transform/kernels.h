@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/internals.h"
+#include "level/internals.h"
 
 struct FftSpec;
 struct DctSpec;

@@ -1,9 +1,7 @@
-// Functions that no export reaches: other types, layouts and rules of what exports do, for the library's own
-// code and its tests. Each family has a table of them in its kernels.h, and an accessor that gives the
-// running level's. A further function costs a member there and an initialiser in the family's source. All
-// check their arguments as exports do, unless their table says otherwise.
-//
-// The linker leaves out of a library or program what it doesn't call.
+// Functions that no export reaches: other types, layouts and rules of what exports do. Only tests call them,
+// and the linker leaves them out of libraries and programs. Each family has a table of them in its kernels.h,
+// and an accessor that gives the running level's. A further function costs a member there and an initialiser
+// in the family's source. All check their arguments as exports do, unless their table says otherwise.
 #pragma once
 
 #include "zelto.h"
