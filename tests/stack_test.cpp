@@ -6,7 +6,7 @@
 #include <bit>
 #include <cfenv>
 #include <pthread.h>
-#include <regex>
+#include <string_view>
 
 using namespace zelto;
 
@@ -47,7 +47,8 @@ void forEachCall(RegionSize size, auto check) {
         for (const Call& call : calls()) {
             const auto checkStep = [&](const Call& step) {
                 SCOPED_TRACE(std::string(step.name) + " of " + call.name + call.variant);
-                const bool inPlace = std::regex_search(step.name, std::regex("IR?$"));
+                const std::string_view name = step.name;
+                const bool inPlace = name.ends_with("I") || name.ends_with("IR");
                 std::fill_n(w.dst32f, w.step32 * w.size.height,
                             inPlace ? 1 : std::bit_cast<float>(unwritten));
                 check([&] { step.run(w); });
