@@ -452,7 +452,7 @@ template <class V>
 #endif
 
 // The first lanes as doubles, as many as a vector holds. On the way back they are rounded under the current
-// mode, and must lie in the range of integers.
+// mode. What becomes an integer must lie in its range.
 #ifdef __AVX__
 #define WIDEST(conversion) _mm256_##conversion
 #else
