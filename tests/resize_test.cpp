@@ -535,6 +535,20 @@ TEST(Resize, EdgesGetTheirShare) {
     }
 }
 
+// 7 * (29.0 / 7) is a hair more than 29, and the second picture begins a hair before column 1.
+TEST(Resize, RoundingErrorsGetNoShare) {
+    const std::vector<uint8_t> src(49, 255);
+    const RegionRect from = {0, 0, 7, 7}, to = {0, 0, 31, 31};
+    std::vector<uint8_t> buffer(1 << 16);
+    for (double shift : {0.0, 1 - 1e-16}) {
+        std::vector<uint8_t> dst(31 * 31, 100);
+        vekiResizeSqrPixel_8u_C1R(src.data(), {7, 7}, 7, &from, dst.data(), 31, &to, 29.0 / 7, 29.0 / 7,
+                                  shift, shift, resizeModeLinear | resizeFlagSubpixelEdge, buffer.data());
+        EXPECT_EQ(std::ranges::count(dst, 255), 29 * 29);
+        EXPECT_EQ(std::ranges::count(dst, 100), 31 * 31 - 29 * 29);
+    }
+}
+
 TEST(Resize, BufferSizes) {
     struct {
         int srcWidth, width, height, channels, nearest, linear, cubic, super, lanczos;

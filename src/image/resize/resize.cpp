@@ -67,8 +67,10 @@ static void resizeEdge(const ResizeState& state, bool smooth) {
     struct Cover {
         double before, after;
         explicit Cover(const ResizeAxis& axis)
-            : before(axis.min < double(axis.first) ? 1 - (axis.min - std::trunc(axis.min)) : 0),
-              after(axis.max > double(axis.first + axis.count) ? axis.max - std::trunc(axis.max) : 0) {}
+            : before(share(double(axis.first) - axis.min)),
+              after(share(axis.max - double(axis.first + axis.count))) {}
+        // What a rounded factor adds is no share, or a picture gets a black line beside it.
+        static double share(double covered) { return covered > 1e-10 ? covered : 0; }
         double at(int64_t i, int64_t count) const { return i < 0 ? before : i == count ? after : 1; }
     };
     const Cover columns(state.x), rows(state.y);
