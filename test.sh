@@ -5,7 +5,7 @@ cd "$(dirname "$0")"
 
 ./build.sh
 if [[ $(clang-format --version) == *"version 14."* ]]; then # others have other opinions
-    git ls-files -co --exclude-standard '*.c' '*.h' '*.cpp' | xargs clang-format --dry-run --Werror
+    find examples include src tests -name '*.[ch]*' | xargs clang-format --dry-run --Werror
 fi
 
 ctest --test-dir build/native --output-on-failure -j "$(nproc)"
