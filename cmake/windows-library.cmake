@@ -29,6 +29,6 @@ target_compile_options(zelto_e9 PRIVATE -Wa,-muse-unaligned-vector-move)
 add_library(zelto SHARED ${OBJECTS} ${PROJECT_BINARY_DIR}/ZELTO.def ${PROJECT_BINARY_DIR}/libmath.a)
 add_library(zelto_shared ALIAS zelto)
 set_target_properties(zelto PROPERTIES PREFIX "" OUTPUT_NAME ZELTO)
-target_link_options(zelto PRIVATE -nostdlib -Wl,-e,DllMain)
+target_link_options(zelto PRIVATE -nostdlib -Wl,-e,DllMain,--no-insert-timestamp)
 target_link_libraries(zelto PRIVATE ${PROJECT_BINARY_DIR}/no-constructors.ld ${PROJECT_BINARY_DIR}/libmath.a
     msvcrt gcc)
