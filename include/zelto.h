@@ -114,8 +114,9 @@ VEK_API const LibVersionRecord* veksGetLibVersion(void);
 
 /* ---- Memory -------------------------------------------------------------------------------------------- */
 
-/* Blocks start at a multiple of 32 bytes and hold at most 2^31 - 1 bytes; null when that isn't to be had. Any
- * of them may be released with either free function; releasing null does nothing. */
+/* Blocks start at a multiple of 32 bytes and hold at most 2^31 - 1 bytes; null when that isn't to be had.
+ * They aren't cleared, and AC4 functions leave alpha as it is: set it where it matters. Any block may be
+ * released with either free function; releasing null does nothing. */
 VEK_API uint8_t* veksMalloc_8u(int32_t len);
 VEK_API float* veksMalloc_32f(int32_t len);
 VEK_API void veksFree(void* p);
@@ -253,8 +254,8 @@ VEK_API StatusCode veksMul_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, i
 
 /* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], times 2^-scaleFactor, rounded and saturated.
  * Every scaleFactor is allowed. The first vector of two holds the divisors. Halves go to the even neighbour:
- * 5 / 2 gives 2 and 7 / 2 gives 4. The last bits of the reciprocal of val decide about quotients next to a
- * half, and levels may round them differently.
+ * 5 / 2 gives 2 and 7 / 2 gives 4. Quotients next to a half may go either way, and not the same at every
+ * level: at mx even those of 16s up to 1/512 from it.
  *
  * A val of 0 is vekStsDivByZeroErr. A zero among the divisors gives the largest value of the type for a
  * positive element, the smallest for a negative one and 0 for 0; then the whole vector is done all the same
@@ -531,9 +532,10 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
 /* Each pixel becomes the mean of the maskSize.width x maskSize.height source pixels under a mask, whose cell
  * `anchor`, counted from its top left one, lies over the pixel. The source must have all of them: rows above
  * and below the region and pixels to its left and right, as far as the mask reaches. With four channels the
- * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number, those
- * of 16u and 16s as the caller's thread rounds floats, but halves of 16u may also go up. Steps are rounded
- * down to whole elements.
+ * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number; under
+ * more than 65536 pixels even an area of one colour may get 1 darker. Means of 16u and 16s are rounded as the
+ * caller's thread rounds floats, or to the nearest, and next to a half either way. Steps are rounded down to
+ * whole elements.
  *
  * The means of 32f come from running sums in the rounding mode of the caller's thread: an infinity, a huge
  * value or a NaN in the source spoils the results behind and below it.
@@ -564,8 +566,8 @@ VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, flo
  * source must have all of these pixels, as for the box filter, and the destination must not overlap it,
  * unless the mask is a single pixel.
  *
- * Medians of 8u take hardly longer under larger masks. Those of 16u and 16s do: ten times as long under
- * 199 x 199 pixels as under 11 x 11, and thirty times from 201 x 201 on.
+ * Medians of 8u take hardly longer under larger masks, over twice as long under more than 255 rows. Those of
+ * 16u and 16s do: ten times as long under 199 x 199 pixels as under 11 x 11, thirty times from 201 x 201 on.
  *
  * After the errors of all functions on images: vekStsMaskSizeErr for an even side or one below 1,
  * vekStsAnchorErr for an anchor outside the mask, vekStsMemAllocErr. */
@@ -619,9 +621,10 @@ VEK_API StatusCode vekiErode3x3_16u_C1IR(uint16_t* pSrcDst, int32_t srcDstStep, 
 
 /* Each pixel becomes a weighted sum of the pixels around it. Around its region the source must have further
  * pixels: one on every side for a 3x3 mask, two for a 5x5 one. Results for integers are exact, rounded to the
- * nearest and limited to the range of their type; those for floats follow the rounding mode of the caller's
- * thread and may differ in their last bits from one processor level to another. Steps of 16s and 32f are
- * rounded down to whole elements at level mx. The destination must not overlap the source.
+ * nearest, halves to the even neighbour, and limited to the range of their type. Those for floats follow the
+ * rounding mode of the caller's thread and may differ in their last bits from one processor level or region
+ * to another. Steps of 16s and 32f are rounded down to whole elements at level mx. The destination must not
+ * overlap the source.
  * vekStsMemAllocErr: memory is short, or a row has tens of millions of pixels. */
 
 /* mask is 33 (3x3 pixels) or 55 (5x5); anything else gives vekStsMaskSizeErr.
@@ -805,7 +808,8 @@ VEK_API StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRe
  * Both pointers are to the first pixel of the whole image, srcSize is that of the source. The steps aren't
  * checked and may be negative. pBuffer, at any address, serves one call at a time and needs no preparation.
  * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics. These and Lanczos
- * give results that may differ by 1 between processor levels, tiles and the caller's rounding modes.
+ * may differ by 1 between processor levels and tiles, and all but Nearest and Linear by 1 between rounding
+ * modes of the caller's thread.
  *
  * In this order: vekStsNullPtrErr, vekStsSizeErr, also for regions that begin left of or above an image,
  * vekStsResizeFactorErr for factors that aren't positive, vekStsInterpolationErr, vekStsResizeFactorErr for a
