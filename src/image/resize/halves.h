@@ -5,11 +5,12 @@
 
 namespace zelto::LEVEL {
 
-// Means of two by two pixels; `count` bytes of them, at least 16.
+// Means of two by two pixels; `count` bytes of them.
 template <Layout layout>
 void halve(const uint8_t* upper, const uint8_t* lower, uint8_t* dst, int64_t count) {
-    auto eight = [&](int64_t i) {
-        u8x16 a = load<u8x16>(upper + 2 * i), b = load<u8x16>(lower + 2 * i);
+    using Two = Pixel<uint8_t, 2>; // for each byte of the result
+    auto eight = [](const Two* up, const Two* low) {
+        u8x16 a = load<u8x16>(up), b = load<u8x16>(low);
         if constexpr (layout.channels == 4 && targetLevel < levelU8) {
             const auto [left, right] = interleave(u64x2(widenLow<u16x8>(a) + widenLow<u16x8>(b)),
                                                   u64x2(widenHigh<u16x8>(a) + widenHigh<u16x8>(b)));
@@ -23,11 +24,11 @@ void halve(const uint8_t* upper, const uint8_t* lower, uint8_t* dst, int64_t cou
         const i8x16 ones = broadcast<i8x16>(1);
         return (mulAddPairs(a, ones) + mulAddPairs(b, ones) + 2) >> 2;
     };
-    for (int64_t x = 0; x < count; x += 16) {
-        const int64_t i = min(x, count - 16);
-        const u8x16 v = pack<u8x16>(eight(i), eight(i + 8));
-        store(dst + i, layout.keepsAlpha ? keepAlpha(v, load<u8x16>(dst + i)) : v);
-    }
+    auto sixteen = [=](const Two* up, const Two* low, const uint8_t* old) {
+        const u8x16 v = pack<u8x16>(eight(up, low), eight(up + 8, low + 8));
+        return layout.keepsAlpha ? keepAlpha(v, load<u8x16>(old)) : v;
+    };
+    mapFrom<u8x16>(sixteen, dst, count, pixels<2>(upper), pixels<2>(lower), dst);
 }
 
 // At half the size a pixel is often the plain mean of four, from (column, row) of the source on: by area, and
@@ -39,7 +40,7 @@ bool resizeByHalves(const ResizeState& state, int64_t column, int64_t row) {
         return axis.invFactor == 2 && first >= 0 && first + 2 * int64_t(axis.count) <= axis.size;
     };
     const int64_t count = int64_t(state.x.count) * layout.channels;
-    if (layout.channels == 3 || count < 16 || !fits(state.x, column) || !fits(state.y, row)) {
+    if (layout.channels == 3 || !fits(state.x, column) || !fits(state.y, row)) {
         return false;
     }
     forEachPlane<T, layout>(state, [&](const Region<T>& image) {
