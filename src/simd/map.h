@@ -12,16 +12,17 @@ namespace zelto::LEVEL {
 template <class T, int lanes>
 struct Part {
     // Filled by vectors as wide as those that will be read, which would otherwise have to wait.
-    static constexpr int size = lanes * sizeof(T), width = size < widestVector ? 16 : widestVector;
-    Vector<uint8_t, width> vectors[(size + width - 1) / width];
+    static constexpr int size = lanes * sizeof(T);
+    using V = std::conditional_t<sizeof(T) % 4 == 0 && size >= widestVector, IntVector, u8x16>;
+    V vectors[(size + sizeof(V) - 1) / sizeof(V)];
 
     [[gnu::always_inline]] Part(const T* src, int count) {
-        int left = count * int(sizeof(T));
+        int left = count * int(sizeof(T) / sizeof(LaneOf<V>));
         const char* from = reinterpret_cast<const char*>(src);
         for (auto& v : vectors) {
-            v = loadPart<Vector<uint8_t, width>>(from, max(0, min(left, width)));
-            from += width;
-            left -= width;
+            v = loadPart<V>(from, max(0, min(left, lanesOf<V>)));
+            from += sizeof(V);
+            left -= lanesOf<V>;
         }
     }
     [[gnu::always_inline]] const T* elements() const { return reinterpret_cast<const T*>(vectors); }

@@ -88,7 +88,7 @@ template <int limit = 32>
     }
 }
 
-// Less than 8 bytes as a number.
+// Up to 8 bytes as a number.
 [[gnu::always_inline]] inline uint64_t loadBytes(const char* p, size_t bytes) {
     auto ends = [&]<class Piece>(Piece) { // what both hold is the same
         const size_t ahead = bytes - sizeof(Piece);
@@ -98,9 +98,10 @@ template <int limit = 32>
 }
 
 #ifdef __AVX__
-// Which of eight lanes are among the first `count`: AVX loads and stores lanes of 32 bits by such a mask.
+// Which of eight lanes are among the first `count`: AVX loads and stores lanes of 32 bits by such a mask. It
+// compares eight floats at once, but not eight integers.
 [[gnu::always_inline]] inline __m256i firstOfEight(int count) {
-    return __m256i(IntVector{0, 1, 2, 3, 4, 5, 6, 7} < count);
+    return __m256i(FloatVector{0, 1, 2, 3, 4, 5, 6, 7} < float(count));
 }
 #endif
 
@@ -111,16 +112,16 @@ template <class V>
 #ifdef __AVX__
     if constexpr (sizeof(V) == 32 && sizeof(LaneOf<V>) == 4) {
         return V(_mm256_maskload_ps(static_cast<const float*>(p), firstOfEight(count)));
-    }
+    } else
 #endif
-    const char* from = static_cast<const char*>(p);
-    const size_t bytes = count * sizeof(LaneOf<V>), whole = bytes / 8;
-    const uint64_t rest = loadBytes(from + 8 * whole, bytes % 8);
-    Vector<uint64_t, sizeof(V) / 8> words = {};
-    for (size_t i = 0; i < sizeof(V) / 8; ++i) {
-        words[i] = i < whole ? load<uint64_t>(from + 8 * i) : i == whole ? rest : 0;
+    {
+        const char* from = static_cast<const char*>(p);
+        const size_t bytes = count * sizeof(LaneOf<V>);
+        if (bytes <= 8) {
+            return V(u64x2{loadBytes(from, bytes)});
+        }
+        return V(u64x2{load<uint64_t>(from), load<uint64_t>(from + bytes - 8) >> 8 * (16 - bytes)});
     }
-    return V(words);
 }
 
 template <class V>
