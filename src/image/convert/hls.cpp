@@ -2,7 +2,7 @@
 // of pixels at a time.
 #include "image/convert/kernels.h"
 #include "image/region.h"
-#include "simd/vector.h"
+#include "simd/map.h"
 
 namespace zelto::LEVEL {
 
@@ -92,42 +92,42 @@ template <class T>
 }
 
 // Calls convert(src, dst, inGroup) for a vector of pixels at a time. The last pixels of a row, fewer than
-// four, are in no group: some levels convert them in another way.
-template <class T, class Convert>
+// `group`, are in no group: some levels convert them in another way.
+template <int group, class T, class Convert>
 static StatusCode convertPixels(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep, RegionSize roiSize,
                                 Convert convert) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    T pixels[4 * floatLanes] = {};
-    constexpr int64_t groupBytes = sizeof pixels;
+    T converted[4 * floatLanes];
+    constexpr int64_t groupBytes = sizeof converted;
     for (int y = 0; y < roiSize.height; ++y) {
         const T* src = rowAt(pSrc, wholeElements<T>(srcStep), y);
         T* dst = rowAt(pDst, wholeElements<T>(dstStep), y);
-        int inGroups = roiSize.width & ~3;
+        int inGroups = roiSize.width & -group;
         for (; inGroups >= floatLanes; inGroups -= floatLanes) {
             // The processor doesn't foresee what lies beyond a page, which shows where pixels are large.
             for (int64_t i = 4096; sizeof(T) > 1 && i < 4096 + groupBytes; i += 64) {
                 __builtin_prefetch(reinterpret_cast<const char*>(src) + i);
                 __builtin_prefetch(reinterpret_cast<const char*>(dst) + i, 1);
             }
-            convert(src, pixels, std::true_type());
-            copyColours(pixels, dst, floatLanes);
+            convert(src, converted, std::true_type());
+            copyColours(converted, dst, floatLanes);
             src += 4 * floatLanes;
             dst += 4 * floatLanes;
         }
         auto convertSome = [&](int count, auto inGroup) {
-            __builtin_memcpy(pixels, elements(src), 4 * sizeof(T) * count);
-            convert(pixels, pixels, inGroup);
-            copyColours(pixels, dst, count);
+            const Part<Pixel<T, 4>, floatLanes> some(pixels<4>(src), count);
+            convert(reinterpret_cast<const T*>(some.vectors), converted, inGroup);
+            copyColours(converted, dst, count);
             src += 4 * count;
             dst += 4 * count;
         };
         if (inGroups > 0) {
             convertSome(inGroups, std::true_type());
         }
-        if (roiSize.width % 4 > 0) {
-            convertSome(roiSize.width % 4, std::false_type());
+        if (roiSize.width % group > 0) {
+            convertSome(roiSize.width % group, std::false_type());
         }
     }
     return vekStsNoErr;
@@ -165,11 +165,11 @@ static StatusCode convertPackedPixels(const T* pSrc, int64_t srcStep, T* pDst, i
     return vekStsNoErr;
 }
 
-template <Layout layout, class T, class Convert>
+template <Layout layout, int group, class T, class Convert>
 static StatusCode convertPixelsOf(const T* pSrc, int64_t srcStep, T* pDst, int64_t dstStep,
                                   RegionSize roiSize, Convert convert) {
     return layout.channels == 3 ? convertPackedPixels(pSrc, srcStep, pDst, dstStep, roiSize, convert)
-                                : convertPixels(pSrc, srcStep, pDst, dstStep, roiSize, convert);
+                                : convertPixels<group>(pSrc, srcStep, pDst, dstStep, roiSize, convert);
 }
 
 // ---- Colours ----
@@ -202,13 +202,12 @@ template <class T>
 
 template <Layout layout, class T>
 static StatusCode rgbToHls(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
-    return convertPixelsOf<layout>(
+    constexpr int group = std::is_same_v<T, int16_t> ? 4 : 1;
+    return convertPixelsOf<layout, group>(
         pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
-            constexpr bool lastOnesDown = layout.channels == 3 || std::is_same_v<T, int16_t>;
-            constexpr Rounding rounding = targetLevel == levelMx     ? halfUp
-                                          : targetLevel <= levelU8   ? down
-                                          : lastOnesDown && !inGroup ? down
-                                                                     : callersMode;
+            constexpr Rounding rounding = targetLevel == levelMx               ? halfUp
+                                          : targetLevel <= levelU8 || !inGroup ? down
+                                                                               : callersMode;
             storeColours<rounding>(dst, hlsOf<T>(loadColours(src)));
         });
 }
@@ -275,7 +274,7 @@ constexpr RgbRule rgbRule(bool inGroup) {
 
 template <Layout layout, class T>
 static StatusCode hlsToRgb(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize) {
-    return convertPixelsOf<layout>(
+    return convertPixelsOf<layout, 4>(
         pSrc, srcStep, pDst, dstStep, roiSize, [](const T* src, T* dst, auto inGroup) {
             constexpr RgbRule rule = rgbRule<T>(inGroup);
             storeColours<rule.rounding>(dst, rgbOf<T, rule.arithmetic>(loadColours(src)));
