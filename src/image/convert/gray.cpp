@@ -1,6 +1,6 @@
 #include "image/convert/kernels.h"
 #include "image/region.h"
-#include "simd/vector.h"
+#include "simd/map.h"
 
 namespace zelto::LEVEL {
 
@@ -41,9 +41,10 @@ static StatusCode rgbToGray(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
         for (; left >= 8; left -= 8, src += 32, dst += 8) {
             store(dst, u64x2(grayOfEight<targetLevel == levelMx>(src))[0]);
         }
-        uint8_t last[32] = {};
-        copyPart(last, src, 4 * left);
-        storePart(dst, grayOfEight<true>(last), int(left));
+        if (left > 0) {
+            const Part<Pixel<uint8_t, 4>, 8> last(pixels<4>(src), int(left));
+            storePart(dst, grayOfEight<true>(last.elements()->channels), int(left));
+        }
     }
     return vekStsNoErr;
 }
