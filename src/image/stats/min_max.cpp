@@ -41,9 +41,8 @@ static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
         const uint8_t* row = rowAt(pSrc, srcStep, y);
         const int64_t n = sizeof(Pixel) * int64_t(roiSize.width);
         if (n < 16) {
-            u8x16 pixels = first;
-            copyPart(&pixels, row, n);
-            take(0, pixels);
+            constexpr u8x16 index = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+            take(0, index < uint8_t(n) ? loadPart<u8x16>(row, int(n)) : first);
         } else {
 #pragma GCC unroll 2
             for (int64_t i = 0; i < n - 32; i += 32) {
