@@ -53,7 +53,7 @@ static bool sumInPairs(const Region<float>& region, int64_t srcStep, RegionSize 
             srcStep % 16 == 0 && uintptr_t(region.src) % sizeof(float) == 0) {
             const int64_t edge = min<int64_t>(region.width, 32);
             if (!sumInTurn(region.columns(0, edge)) ||
-                !sumInTurn(region.columns(region.width - edge, edge))) {
+                (region.width > edge && !sumInTurn(region.columns(region.width - edge, edge)))) {
                 return false;
             }
             (kernel.width == 3 ? sumInBlocks<three, three> : sumInBlocks<lowerFive, upperFive>)(region,
