@@ -1,47 +1,74 @@
-// The first half of a cubic or Lanczos filter: a source row becomes sums of products, one for each column and
+// The first half of a cubic or Lanczos filter: source rows become sums of products, one for each column and
 // channel of the destination.
 #pragma once
 
+#include "image/kept_rows.h"
 #include "image/resize/orders.h"
 #include "image/resize/taps.h"
 
+#include <bit>
+
 namespace zelto::LEVEL {
+
+// The latest rows that were filtered, as many as there is room for: a power of 2, so that row y is found
+// without a division.
+struct FilteredRows {
+    float* first;
+    int64_t distance, count;
+
+    FilteredRows(float* memory, size_t room, int lanes)
+        : first(memory), distance(KeptRowsSize<float>(1, lanes).distance),
+          count(std::bit_floor(unsigned(room) / unsigned(distance))) {}
+
+    [[gnu::always_inline]] float* operator[](int64_t y) const { return first + (y & (count - 1)) * distance; }
+};
 
 template <class T, Layout layout, int taps>
 class RowFilter {
     static constexpr int perPixel = pixelLanes<layout>;
+    static constexpr bool canShuffle = targetLevel >= levelU8 && layout.channels == 1 && sizeof(T) == 1;
+
+    // Where four lanes have their pixels, in the sequence in which the products are added: places are in the
+    // row, or in a vector of bytes that are loaded together from `starts` on.
+    struct Four {
+        int32_t places[taps][4 / perPixel];
+        int32_t starts[canShuffle ? 4 : 0];
+    };
+    // All that a vector of sums is made with.
+    struct Step {
+        FloatVector weights[taps];
+        Four fours[floatLanes / 4];
+    };
 
 public:
-    // With these, tables and filtered rows take 30 KB of the stack. Half as many are up to 1.5 times as slow.
-    static constexpr int lanes = 30000 / (4 * (taps + taps / perPixel + (taps + 1) + 1)) / 32 * 32;
+    // With these, steps and filtered rows take 30 KB of the stack. Half as many are up to 1.5 times as slow,
+    // and so many that a strip of bytes has whole cache lines up to 1.3 times.
+    static constexpr int leastRows = std::bit_ceil(unsigned(taps));
+    static constexpr int fitting = 30000 / (sizeof(Step) / floatLanes + leastRows * sizeof(float));
+    static constexpr int lanes = (fitting - 16) / 64 * 64 + 16;
     static constexpr int strip = lanes / perPixel;
 
     // Of a strip of columns. Two filters can share them, each for half as many.
-    struct Tables {
-        int32_t starts[strip]; // in the row, of the bytes that are loaded together
-        // In the sequence in which the products are added; the places are in the row or in a vector.
-        alignas(32) int32_t places[taps][strip];
-        alignas(32) float weights[taps][lanes];
-    };
-    RowFilter(Tables& tables, int firstColumn)
-        : starts(tables.starts + firstColumn), places(tables.places[0] + firstColumn),
-          weights(tables.weights[0] + firstColumn * perPixel) {}
+    using Steps = Step[lanes / floatLanes];
+
+    explicit RowFilter(Step* itsSteps) : steps(itsSteps) {}
 
     // orderOf(i) is the order of column i; they all have the same brackets.
     template <class OrderOf>
     void prepare(const Taps<taps>* columns, int count, int32_t srcWidth, OrderOf orderOf) {
-        constexpr int perStep = 16 / perPixel;
-        const int padded = (count + perStep - 1) / perStep * perStep;
-        width = padded;
-        for (int i = 0; i < padded; ++i) {
-            const int column = std::min(i, count - 1);
-            const TapOrder& order = orderOf(column);
+        sums = (count * perPixel + floatLanes - 1) / floatLanes * floatLanes;
+        for (int lane = 0; lane < sums; lane += perPixel) {
+            const int i = std::min(lane / perPixel, count - 1);
+            int32_t pixels[taps];
             for (int k = 0; k < taps; ++k) {
-                const int tap = order.taps[k];
-                placesOf(k)[i] = std::clamp(columns[column].first + tap, 0, srcWidth - 1) * layout.channels;
-                const float weight = columns[column].weights[tap];
+                pixels[k] = std::clamp(columns[i].first + k, 0, srcWidth - 1) * layout.channels;
+            }
+            Step& step = steps[lane / floatLanes];
+            const TapOrder& order = orderOf(i);
+            for (int k = 0; k < taps; ++k) {
+                step.fours[lane % floatLanes / 4].places[k][lane % 4 / perPixel] = pixels[order.taps[k]];
                 for (int c = 0; c < perPixel; ++c) {
-                    weightsOf(k)[i * perPixel + c] = weight;
+                    step.weights[k][lane % floatLanes + c] = columns[i].weights[order.taps[k]];
                 }
             }
         }
@@ -55,20 +82,20 @@ public:
         }
     }
 
-    // `sums` has `lanes` elements, a few of which may be written behind the last column.
-    void operator()(const T* row, float* sums) const { filter(*this, row, sums); }
+    // The sums of a row, a few more than the columns have.
+    int size() const { return sums; }
+
+    // Filters the source's rows from y on.
+    void operator()(const Region<T>& image, int64_t y, int64_t end, int32_t height,
+                    const FilteredRows& filtered) const {
+        filter(*this, image, y, end, height, filtered);
+    }
 
 private:
     // Pixels get into a vector one by one or, up to twice as fast, by a shuffle for each tap: of 16 bytes
     // that hold those of four columns, or else of a few bytes for each column.
     enum Source { singly, fourColumns, eachColumn };
-    static constexpr bool canShuffle = targetLevel >= levelU8 && layout.channels == 1 && sizeof(T) == 1;
     using BytesOfColumn = std::conditional_t<taps == 4, uint32_t, uint64_t>;
-
-    [[gnu::always_inline]] int32_t* placesOf(int k) const { return places + k * strip; }
-    [[gnu::always_inline]] float* weightsOf(int k) const {
-        return static_cast<float*>(__builtin_assume_aligned(weights + k * lanes, 32));
-    }
 
     // Turns places in the row into those in vectors that hold so many bytes for each `columns` columns. False
     // if some pixels lie farther apart.
@@ -77,36 +104,51 @@ private:
         if (srcWidth < bytes) {
             return false;
         }
-        for (int i = 0; i < width; i += columns) {
-            int32_t start = srcWidth - bytes, last = 0;
-            for (int k = 0; k < taps; ++k) {
-                start = std::min(start, placesOf(k)[i]);
-                last = std::max(last, placesOf(k)[i + columns - 1]);
+        auto forEachFour = [&](auto place) {
+            for (int lane = 0; lane < sums; lane += 4) {
+                if (!place(steps[lane / floatLanes].fours[lane % floatLanes / 4])) {
+                    return false;
+                }
             }
-            if (last - start >= bytes) {
-                return false;
+            return true;
+        };
+        const bool fit = forEachFour([=](Four& four) {
+            for (int i = 0; i < 4; i += columns) {
+                int32_t start = srcWidth - bytes, last = 0;
+                for (int k = 0; k < taps; ++k) {
+                    start = std::min(start, four.places[k][i]);
+                    last = std::max(last, four.places[k][i + columns - 1]);
+                }
+                if (last - start >= bytes) {
+                    return false;
+                }
+                for (int k = i; k < i + columns; ++k) {
+                    four.starts[k] = start;
+                }
             }
-            starts[i] = start;
-        }
-        for (int k = 0; k < taps; ++k) {
-            for (int i = 0; i < width; ++i) {
-                const int before = i / columns * bytes % 16, place = placesOf(k)[i] - starts[i - i % columns];
-                placesOf(k)[i] = (before + place) | -256; // the lane's other bytes are 0
-            }
-        }
-        return true;
+            return true;
+        });
+        return fit && forEachFour([](Four& four) {
+                   const i32x4 begin =
+                       i32x4{0, 1, 2, 3} / columns * bytes % 16; // of a column's bytes in a vector
+                   for (auto& places : four.places) {
+                       const i32x4 place = load<i32x4>(places) - load<i32x4>(four.starts) + begin;
+                       store(places, place | -256); // the lane's other bytes are 0
+                   }
+                   return true;
+               });
     }
 
     using Lanes = Vector<std::conditional_t<std::is_floating_point_v<T>, float, int32_t>, 4>;
 
-    // The pixels of tap k for four lanes from i on.
+    // The pixels of tap k for four lanes.
     template <Source source>
-    [[gnu::always_inline]] Lanes pixelsAt(const T* row, int i, int k) const {
-        const int32_t* const place = placesOf(k) + i / perPixel;
-        auto shuffled = [=](auto v) { return i32x4(shuffleBytes(u8x16(v), load<i8x16>(place))); };
-        auto bytes = [=, this](int column) { return load<BytesOfColumn>(row + starts[i + column]); };
+    [[gnu::always_inline]] static Lanes pixelsAt(const T* row, const Four& four, int k) {
+        const auto& place = four.places[k];
+        auto shuffled = [&](auto v) { return i32x4(shuffleBytes(u8x16(v), load<i8x16>(place))); };
+        auto bytes = [&](int column) { return load<BytesOfColumn>(row + four.starts[column]); };
         if constexpr (source == fourColumns) {
-            return shuffled(load<u8x16>(row + starts[i]));
+            return shuffled(load<u8x16>(row + four.starts[0]));
         } else if constexpr (source == eachColumn && taps == 4) {
             return shuffled(u32x4{bytes(0), bytes(1), bytes(2), bytes(3)});
         } else if constexpr (source == eachColumn) {
@@ -116,21 +158,26 @@ private:
             return Lanes{load<T>(row + place[0]), load<T>(row + place[1]), load<T>(row + place[2]),
                          load<T>(row + place[3])};
         } else {
-            return loadPixel<Lanes, layout>(row + *place);
+            return loadPixel<Lanes, layout>(row + place[0]);
         }
     }
 
     template <Source source, Brackets brackets>
-    static void filterRow(const RowFilter& tables, const T* row, float* sums) {
-        const RowFilter self = tables; // whose pointers stay in registers
-        for (int i = 0, end = self.width * perPixel; i < end; i += floatLanes) {
-            FloatVector terms[taps];
-            for (int k = 0; k < taps; ++k) {
-                terms[k] = toFloats(self.template pixelsAt<source>(row, i, k),
-                                    self.template pixelsAt<source>(row, i + floatLanes - 4, k)) *
-                           load<FloatVector>(self.weightsOf(k) + i);
+    static void filterRows(const RowFilter& self, const Region<T>& image, int64_t y, int64_t end,
+                           int32_t height, const FilteredRows& filtered) {
+        const Step *const first = self.steps, *const last = first + self.sums / floatLanes;
+        for (; y < end; ++y) {
+            const T* const row = image.srcRow(std::clamp<int64_t>(y, 0, height - 1));
+            float* out = filtered[y];
+            for (const Step* step = first; step < last; ++step, out += floatLanes) {
+                FloatVector terms[taps];
+                for (int k = 0; k < taps; ++k) {
+                    terms[k] = toFloats(pixelsAt<source>(row, step->fours[0], k),
+                                        pixelsAt<source>(row, step->fours[floatLanes / 4 - 1], k)) *
+                               step->weights[k];
+                }
+                store(out, addUp<brackets>(terms));
             }
-            store(sums + i, addUp<brackets>(terms));
         }
     }
 
@@ -147,27 +194,27 @@ private:
         }
     }
 
-    using Filter = void (*)(const RowFilter&, const T*, float*);
+    using Filter = void (*)(const RowFilter&, const Region<T>&, int64_t, int64_t, int32_t,
+                            const FilteredRows&);
 
     template <Source source>
     static Filter filterFor(Brackets brackets) {
         if constexpr (targetLevel > levelMx) {
             if (brackets == pairs) {
-                return filterRow<source, pairs>;
+                return filterRows<source, pairs>;
             }
             if constexpr (taps == 6) {
                 if (brackets != noBrackets) {
-                    return brackets == triples ? filterRow<source, triples>
-                                               : filterRow<source, pairsThenRest>;
+                    return brackets == triples ? filterRows<source, triples>
+                                               : filterRows<source, pairsThenRest>;
                 }
             }
         }
-        return filterRow<source, noBrackets>;
+        return filterRows<source, noBrackets>;
     }
 
-    int32_t *starts, *places;
-    float* weights;
-    int width; // in columns
+    Step* steps;
+    int sums;
     Filter filter;
 };
 

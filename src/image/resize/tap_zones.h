@@ -2,7 +2,6 @@
 // filtered along x first, then blended.
 #pragma once
 
-#include "image/resize/ring.h"
 #include "image/resize/row_filter.h"
 
 namespace zelto::LEVEL {
@@ -34,50 +33,72 @@ template <class T, int taps, bool exact, class V>
     }
 }
 
-// A filtered row and its weight.
-struct WeightedRow {
-    const float* sums;
-    float weight;
+// What a part of the destination's rows is made of.
+template <int taps>
+struct Blend {
+    const Taps<taps>* rows;
+    const TapOrder& order; // in which filtered rows are added
+    FilteredRows filtered;
+    int otherTap, others; // of this tap's source rows the sums lie so much farther on
+    int lanes;
+    bool onlyFirstChannel;
 };
 
-// Makes a row of pixels from filtered ones, which stand in the sequence in which they are added.
+// Makes the rows from y on.
 template <class T, Layout layout, int taps, Brackets brackets, bool exact>
-void blendRows(const WeightedRow* rows, T* dst, int lanes) {
+void blendRows(const Blend<taps>& self, int64_t y, int64_t end, T* dst, int64_t dstStep) {
     using Pixels = Vector<T>;
     using Floats = std::conditional_t<std::is_floating_point_v<T>, f32x4, FloatVector>;
-    const float* sums[taps];
-    Floats weights[taps];
-    for (int k = 0; k < taps; ++k) {
-        sums[k] = rows[k].sums;
-        weights[k] = broadcast<Floats>(rows[k].weight);
-    }
-    auto blend = [&](int i) {
-        Floats terms[taps];
+    for (; y < end; ++y, dst = rowAt(dst, dstStep, 1)) {
+        const float* sums[taps];
+        Floats weights[taps];
         for (int k = 0; k < taps; ++k) {
-            terms[k] = load<Floats>(sums[k] + i) * weights[k];
+            const int tap = self.order.taps[k];
+            sums[k] = self.filtered[self.rows[y].first + tap] + (tap == self.otherTap ? self.others : 0);
+            weights[k] = broadcast<Floats>(self.rows[y].weights[tap]);
         }
-        return roundSum<T, taps, exact>(addUp<brackets>(terms));
-    };
-    auto blendEight = [&]<class Eight>(Eight, int i) {
-        if constexpr (floatLanes == 8) {
-            return pack<Eight>(blend(i));
-        } else {
-            return pack<Eight>(blend(i), blend(i + 4));
+        auto blend = [&](int i) {
+            Floats terms[taps];
+            for (int k = 0; k < taps; ++k) {
+                terms[k] = load<Floats>(sums[k] + i) * weights[k];
+            }
+            return roundSum<T, taps, exact>(addUp<brackets>(terms));
+        };
+        // Where no more than `left` lanes are left, those behind them may have any value.
+        auto blendEight = [&]<class Eight>(Eight, int i, int left) {
+            const auto first = blend(i);
+            if constexpr (floatLanes == 8) {
+                return pack<Eight>(first);
+            } else {
+                return pack<Eight>(first, left > 4 ? blend(i + 4) : first);
+            }
+        };
+        auto pixels = [&](int i, int left) {
+            if constexpr (sizeof(T) == 4) {
+                return blend(i);
+            } else if constexpr (sizeof(T) == 2) {
+                return blendEight(Pixels(), i, left);
+            } else {
+                const i16x8 first = blendEight(i16x8(), i, left);
+                return pack<Pixels>(first, left > 8 ? blendEight(i16x8(), i + 8, left - 8) : first);
+            }
+        };
+        auto write = [&](int i, Pixels v, int lanes) {
+            T* const out = dst + i / pixelLanes<layout> * layout.channels;
+            if (firstChannelDiffers<T, layout> && self.onlyFirstChannel) {
+                for (int c = 0; c < lanes; c += 4) {
+                    store(out + c, v[c]);
+                }
+            } else {
+                storePixels<layout>(out, v, lanes);
+            }
+        };
+        constexpr int most = lanesOf<Pixels>;
+        int i = 0, left = self.lanes;
+        for (; left > most; i += most, left -= most) {
+            write(i, pixels(i, most), most);
         }
-    };
-    auto pixels = [&](int i) {
-        if constexpr (sizeof(T) == 4) {
-            return blend(i);
-        } else if constexpr (sizeof(T) == 2) {
-            return blendEight(Pixels(), i);
-        } else {
-            return pack<Pixels>(blendEight(i16x8(), i), blendEight(i16x8(), i + 8));
-        }
-    };
-    constexpr int most = lanesOf<Pixels>;
-    for (int i = 0; i < lanes; i += most) {
-        storePixels<layout>(dst, pixels(i), std::min(lanes - i, most));
-        dst += most / pixelLanes<layout> * layout.channels;
+        write(i, pixels(i, left), left);
     }
 }
 
@@ -85,7 +106,7 @@ void blendRows(const WeightedRow* rows, T* dst, int lanes) {
 
 // The orders of a zone's columns, numbered from the rectangle's first.
 struct ColumnOrders {
-    TapOrder even, odd = even, last = even;
+    const TapOrder &even, &odd = even, &last = even;
     int64_t lastFrom = INT64_MAX;
 
     const TapOrder& of(int64_t column) const { return column >= lastFrom ? last : column % 2 ? odd : even; }
@@ -95,7 +116,7 @@ struct ColumnOrders {
 struct Zone {
     int64_t top, bottom, left, right;
     bool border;
-    TapOrder rows;
+    const TapOrder& rows;
     ColumnOrders row;
     int otherTap = -1; // its source row has orders of its own
     ColumnOrders otherRow = row;
@@ -108,13 +129,12 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
         return;
     }
     using Filter = RowFilter<T, layout, taps>;
-    using Ring = RowRing<float, taps + 1>;
-    typename Filter::Tables tables;
-    const int strip = zone.otherTap < 0 ? Filter::strip : Filter::strip / 2;
-    Filter filter(tables, 0), otherFilter(tables, strip);
-    constexpr auto ringSize = Ring::size(Filter::lanes);
-    float filtered[ringSize.elements];
-    Ring ring(filtered, ringSize);
+    typename Filter::Steps steps;
+    constexpr KeptRowsSize<float> room(Filter::leastRows, Filter::lanes);
+    alignas(64) float sums[room.count * room.distance];
+    const bool hasOther = zone.otherTap >= 0;
+    const int strip = hasOther ? Filter::strip / 2 : Filter::strip;
+    Filter filter(steps), otherFilter(steps + std::size(steps) / 2);
     constexpr Brackets usual = interiorOrders<T, layout, taps>().rows.brackets;
     const auto blend = targetLevel > levelMx && !zone.border ? blendRows<T, layout, taps, usual, false>
                        : zone.rows.brackets == usual         ? blendRows<T, layout, taps, usual, true>
@@ -127,32 +147,38 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
             f.prepare(columns + left, count, state.x.size, orderOf);
         };
         prepare(filter, zone.row);
-        if (zone.otherTap >= 0) {
+        if (hasOther) {
             prepare(otherFilter, zone.otherRow);
         }
+        const int length = filter.size(), all = hasOther ? 2 * length : length;
+        const FilteredRows filtered(sums, std::size(sums), all), others(sums + length, std::size(sums), all);
+        // Of a narrow picture many rows are filtered at once, unless it is reduced so much that some of them
+        // aren't needed.
+        const int64_t ahead = state.y.invFactor <= taps ? filtered.count : taps;
+        const Blend<taps> blending = {
+            rows, zone.rows, filtered, zone.otherTap, length, count * pixelLanes<layout>, onlyFirstChannel};
+        // What the next rows need is asked for early, but where pixels lie far apart.
+        const int64_t dstLeft = left * layout.channels, srcLeft = columns[left].first * layout.channels;
+        const int64_t srcRight = columns[left + count - 1].first * layout.channels;
+        const int64_t srcLength = state.x.invFactor <= 8 ? srcRight - srcLeft : 0;
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
-            ring.clear();
-            for (int64_t y = zone.top; y < zone.bottom; ++y) {
-                WeightedRow terms[taps];
-                for (int k = 0; k < taps; ++k) {
-                    const int tap = zone.rows.taps[k];
-                    const int32_t srcY = std::clamp(rows[y].first + tap, 0, state.y.size - 1);
-                    const bool other = tap == zone.otherTap;
-                    terms[k].sums = ring.find(other ? taps : srcY % taps, srcY, [&](float* sums) {
-                        (other ? otherFilter : filter)(image.srcRow(srcY), sums);
-                    });
-                    terms[k].weight = rows[y].weights[tap];
+            const int64_t last = rows[zone.bottom - 1].first + taps;
+            int64_t next = INT64_MIN; // source row to filter
+            for (int64_t y = zone.top, end; y < zone.bottom; y = end) {
+                const int64_t from = std::max<int64_t>(next, rows[y].first);
+                next = std::min(rows[y].first + ahead, last);
+                filter(image, from, next, state.y.size, filtered);
+                if (hasOther) {
+                    otherFilter(image, from, next, state.y.size, others);
                 }
-                T* const dst = image.dstRow(y) + left * layout.channels;
-                if (firstChannelDiffers<T, layout> && onlyFirstChannel) {
-                    T pixels[Filter::lanes] = {};
-                    blend(terms, pixels, count * 4);
-                    for (int i = 0; i < count * 4; i += 4) {
-                        store(dst + i, pixels[i]);
-                    }
-                } else {
-                    blend(terms, dst, count * pixelLanes<layout>);
+                for (end = y + 1; end < zone.bottom && rows[end].first + taps <= next; ++end) {
                 }
+                const int64_t soon = std::max<int64_t>(next, rows[std::min(end, zone.bottom - 1)].first);
+                for (int i = 0; i < 4; ++i) {
+                    prefetch(image.srcRow(soon + i) + srcLeft, srcLength);
+                    prefetch(image.dstRow(end + i) + dstLeft, count * layout.channels);
+                }
+                blend(blending, y, end, image.dstRow(y) + dstLeft, image.dstStep);
             }
         });
     }

@@ -19,28 +19,32 @@ static void findTapsBy(Weigh weigh, const ResizeAxis& axis, Taps<count>* taps) {
 
 // The cubic through four pixels, and three of the family with parameters B and C: (1, 0), (0, 0.5), (0.5,
 // 0.3). They are written out in the way that gives the last bits.
-static double cubicWeight(int32_t mode, double distance) {
-    const double a = distance, q = a * a;
-    if (a >= 2) {
-        return 0;
-    }
+static DoubleVector cubicWeights(int32_t mode, DoubleVector distances) {
+    const DoubleVector a = distances, q = a * a;
+    auto weights = [=](DoubleVector near, DoubleVector far) { return a < 1 ? near : a < 2 ? far : 0; };
+    // x - 3.4 * a isn't x + -3.4 * a under every rounding mode, but to compilers that know the factor.
+    auto times = [](DoubleVector v, double factor) {
+        asm("" : "+x"(factor));
+        return v * factor;
+    };
     switch (mode) {
     case resizeModeCubic:
-        return a < 1 ? (a * q - a) * 0.5 + (1 - q) : (-1.0 / 6 * q - 11.0 / 6) * a + (q + 1);
+        return weights((a * q - a) * 0.5 + (1 - q), (times(q, -1.0 / 6) - 11.0 / 6) * a + (q + 1));
     case resizeModeBSpline:
-        return a < 1 ? a * q * 0.5 + 2.0 / 3 - q : a * q * (-1.0 / 6) + 4.0 / 3 + q - a - a;
+        return weights(a * q * 0.5 + 2.0 / 3 - q, times(a * q, -1.0 / 6) + 4.0 / 3 + q - a - a);
     case resizeModeCatmullRom:
-        return a < 1 ? (a * 1.5 - 2.5) * q + 1 : (-0.5 * a + 2.5) * q + (2 - a * 4);
+        return weights((a * 1.5 - 2.5) * q + 1, (-0.5 * a + 2.5) * q + (2 - a * 4));
     default:
-        return a < 1 ? (a * 0.95 - 1.7) * q + 5.0 / 6 : (-23.0 / 60 * a + 2) * q + (28.0 / 15 - a * 3.4);
+        return weights((times(a, 0.95) - 1.7) * q + 5.0 / 6,
+                       (times(a, -23.0 / 60) + 2) * q + (28.0 / 15 - times(a, 3.4)));
     }
 }
 
 void findTaps(const ResizeAxis& axis, int32_t mode, Taps<4>* taps) {
     auto weigh = [=](int64_t, float fraction, float(&w)[4]) {
-        for (int k = 0; k < 4; ++k) {
-            w[k] = float(cubicWeight(mode, std::fabs(-1 - fraction + float(k))));
-        }
+        const f32x4 places = -1 - fraction + f32x4{0, 1, 2, 3};
+        store(w, inDoubles([=](DoubleVector distances) { return cubicWeights(mode, distances); },
+                           max(places, -places)));
     };
     findTapsBy(weigh, axis, taps);
 }
