@@ -7,8 +7,8 @@
 //
 //     nearest.cpp        1 tap, copied
 //     linear.cpp         2 taps
-//     cubic_lanczos.cpp  4 or 6 taps, in floats: taps.h weighs them, row_filter.h filters a row,
-//                        tap_zones.h blends rows, orders.h says in which order products are added
+//     cubic_lanczos.cpp  4 or 6 taps, in floats: taps.h weighs them, row_filter.h filters rows and finds them
+//                        again, tap_zones.h blends them, orders.h says in which order products are added
 //     area.cpp           all pixels that the destination's pixel covers
 //
 // All are templates over the element type and the layout. Exports have uint8_t in C1 and AC4: what asks for

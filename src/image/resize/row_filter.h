@@ -16,7 +16,7 @@ struct FilteredRows {
     float* first;
     int64_t distance, count;
 
-    FilteredRows(float* memory, size_t room, int lanes)
+    FilteredRows(float* memory, int64_t room, int lanes)
         : first(memory), distance(KeptRowsSize<float>(1, lanes).distance),
           count(std::bit_floor(unsigned(room) / unsigned(distance))) {}
 
@@ -42,14 +42,14 @@ class RowFilter {
 
 public:
     // With these, steps and filtered rows take 30 KB of the stack. Half as many are up to 1.5 times as slow,
-    // and so many that a strip of bytes has whole cache lines up to 1.3 times.
+    // strips of whole cache lines up to 1.3 times.
     static constexpr int leastRows = std::bit_ceil(unsigned(taps));
     static constexpr int fitting = 30000 / (sizeof(Step) / floatLanes + leastRows * sizeof(float));
     static constexpr int lanes = (fitting - 16) / 64 * 64 + 16;
-    static constexpr int strip = lanes / perPixel;
+    static constexpr int strip = lanes / perPixel, stepCount = lanes / floatLanes;
 
     // Of a strip of columns. Two filters can share them, each for half as many.
-    using Steps = Step[lanes / floatLanes];
+    using Steps = Step[stepCount];
 
     explicit RowFilter(Step* itsSteps) : steps(itsSteps) {}
 
@@ -67,9 +67,10 @@ public:
             const TapOrder& order = orderOf(i);
             for (int k = 0; k < taps; ++k) {
                 step.fours[lane % floatLanes / 4].places[k][lane % 4 / perPixel] = pixels[order.taps[k]];
-                for (int c = 0; c < perPixel; ++c) {
-                    step.weights[k][lane % floatLanes + c] = columns[i].weights[order.taps[k]];
-                }
+                // One store for each pixel: a vector of what many wrote would have to wait for them.
+                using Weights = std::conditional_t<perPixel == 4, f32x4, float>;
+                store(reinterpret_cast<float*>(&step.weights[k]) + lane % floatLanes,
+                      columns[i].weights[order.taps[k]] - Weights{});
             }
         }
         const Brackets brackets = orderOf(0).brackets;

@@ -130,11 +130,12 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
     }
     using Filter = RowFilter<T, layout, taps>;
     typename Filter::Steps steps;
-    constexpr KeptRowsSize<float> room(Filter::leastRows, Filter::lanes);
-    alignas(64) float sums[room.count * room.distance];
+    constexpr KeptRowsSize<float> size(Filter::leastRows, Filter::lanes);
+    constexpr int64_t room = size.count * size.distance;
+    alignas(64) float sums[room];
     const bool hasOther = zone.otherTap >= 0;
     const int strip = hasOther ? Filter::strip / 2 : Filter::strip;
-    Filter filter(steps), otherFilter(steps + std::size(steps) / 2);
+    Filter filter(steps), otherFilter(steps + Filter::stepCount / 2);
     constexpr Brackets usual = interiorOrders<T, layout, taps>().rows.brackets;
     const auto blend = targetLevel > levelMx && !zone.border ? blendRows<T, layout, taps, usual, false>
                        : zone.rows.brackets == usual         ? blendRows<T, layout, taps, usual, true>
@@ -151,16 +152,16 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
             prepare(otherFilter, zone.otherRow);
         }
         const int length = filter.size(), all = hasOther ? 2 * length : length;
-        const FilteredRows filtered(sums, std::size(sums), all), others(sums + length, std::size(sums), all);
-        // Of a narrow picture many rows are filtered at once, unless it is reduced so much that some of them
-        // aren't needed.
+        const FilteredRows filtered(sums, room, all), others(sums + length, room, all);
+        // Of narrow pictures many rows are filtered at once, unless some of them aren't needed.
         const int64_t ahead = state.y.invFactor <= taps ? filtered.count : taps;
         const Blend<taps> blending = {
             rows, zone.rows, filtered, zone.otherTap, length, count * pixelLanes<layout>, onlyFirstChannel};
-        // What the next rows need is asked for early, but where pixels lie far apart.
-        const int64_t dstLeft = left * layout.channels, srcLeft = columns[left].first * layout.channels;
-        const int64_t srcRight = columns[left + count - 1].first * layout.channels;
-        const int64_t srcLength = state.x.invFactor <= 8 ? srcRight - srcLeft : 0;
+        // What the next rows need is asked for early, unless it lies far apart.
+        constexpr int64_t channels = layout.channels;
+        const int64_t srcLeft = columns[left].first * channels, dstLeft = left * channels,
+                      srcLength =
+                          state.x.invFactor <= 8 ? columns[left + count - 1].first * channels - srcLeft : 0;
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
             const int64_t last = rows[zone.bottom - 1].first + taps;
             int64_t next = INT64_MIN; // source row to filter
@@ -173,10 +174,9 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
                 }
                 for (end = y + 1; end < zone.bottom && rows[end].first + taps <= next; ++end) {
                 }
-                const int64_t soon = std::max<int64_t>(next, rows[std::min(end, zone.bottom - 1)].first);
-                for (int i = 0; i < 4; ++i) {
-                    prefetch(image.srcRow(soon + i) + srcLeft, srcLength);
-                    prefetch(image.dstRow(end + i) + dstLeft, count * layout.channels);
+                for (int i = 0; i < 4 && end < zone.bottom; ++i) {
+                    prefetch(image.srcRow(std::max<int64_t>(next, rows[end].first) + i) + srcLeft, srcLength);
+                    prefetch(image.dstRow(end + i) + dstLeft, count * channels);
                 }
                 blend(blending, y, end, image.dstRow(y) + dstLeft, image.dstStep);
             }
