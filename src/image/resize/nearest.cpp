@@ -31,23 +31,20 @@ static void copyOneByOne(const T* row, const int32_t* pixels, T* dst, int64_t co
     }
 }
 
-// In pictures larger than the caches the processor doesn't foresee the rows to come: asked for early, they
-// come up to twice as fast. Otherwise asking costs a tenth.
+// From a row to the next one that is read, and to the next one that is written.
 struct NextRow {
-    bool askEarly;
     int64_t srcDistance, dstDistance;
 };
 
-// A function of its own, so that nothing around the loop takes its registers.
 template <Layout layout, int vectors, bool askEarly>
-[[gnu::noinline]] static void copyByWindows(const uint8_t* row, const u8x16* places, const int32_t* starts,
-                                            uint8_t* dst, int64_t bytes, const NextRow& next) {
-    const int64_t srcDistance = next.srcDistance, dstDistance = next.dstDistance;
+[[gnu::always_inline]] static inline void copyByWindows(const uint8_t* row, const u8x16* places,
+                                                        const int32_t* starts, uint8_t* dst, int64_t bytes,
+                                                        NextRow next) {
     for (; bytes >= 16; bytes -= 16, dst += 16) {
         const uint8_t* const window = row + *starts++;
         if (askEarly) {
-            __builtin_prefetch(window + srcDistance);
-            __builtin_prefetch(dst + dstDistance);
+            __builtin_prefetch(window + next.srcDistance);
+            __builtin_prefetch(dst + next.dstDistance);
         }
         storePixels<layout>(dst, gather<vectors>(window, *places++), 16);
     }
@@ -56,12 +53,35 @@ template <Layout layout, int vectors, bool askEarly>
     }
 }
 
+// Calls copyRow(src, dst, next) for the rows of a strip. A function of its own for each way to copy, so that
+// little has to be done for short rows.
+template <class T, Layout layout, class CopyRow>
+[[gnu::noinline]] static void copyRows(const ResizeState& state, int64_t left, int64_t count,
+                                       CopyRow copyRow) {
+    forEachPlane<T, layout>(state, [&](const Region<T>& image) {
+        int32_t row = nearestPixel(state.y, 0), latest = -1;
+        for (int64_t y = 0; y < image.height; ++y) {
+            T* const dst = image.dstRow(y) + left * layout.channels;
+            const int32_t next = nearestPixel(state.y, y + 1);
+            if (row == latest && !layout.keepsAlpha) {
+                __builtin_memcpy(elements(dst), elements(rowAt(dst, image.dstStep, -1)),
+                                 count * layout.channels * sizeof(T));
+            } else {
+                copyRow(image.srcRow(row), dst, NextRow{(next - row) * image.srcStep, image.dstStep});
+            }
+            latest = row;
+            row = next;
+        }
+    });
+}
+
 template <class T, Layout layout>
 void resizeNearest(const ResizeState& state) {
     constexpr int pixelSize = sizeof(T) * layout.channels;
     constexpr bool canShuffle = targetLevel >= levelU8 && sizeof(T) == 1 && layout.channels != 3;
     constexpr int stripSize = 16384, strip = stripSize / pixelSize; // memory likes long rows best
-    const int64_t width = state.x.count, padded = (width + 15) / 16 * 16;
+    constexpr int together = canShuffle ? 16 / pixelSize : 1;
+    const int64_t width = state.x.count, padded = (width + together - 1) / together * together;
     int32_t* const pixels = Arena(state.buffer).take<int32_t>(padded);
     for (int64_t i = 0; i < padded; ++i) {
         pixels[i] = nearestPixel(state.x, std::min(i, width - 1));
@@ -71,39 +91,28 @@ void resizeNearest(const ResizeState& state) {
     for (int64_t left = 0; left < width; left += strip) {
         const int32_t* const columns = pixels + left;
         const int count = int(std::min<int64_t>(strip, width - left));
-        [[maybe_unused]] int vectors = 0;
         if constexpr (canShuffle) {
-            vectors = findWindows<pixelSize, pixelSize>(columns, count, int64_t(state.x.size) * pixelSize,
-                                                        places, starts);
+            const int vectors = findWindows<pixelSize, pixelSize>(
+                columns, count, int64_t(state.x.size) * pixelSize, places, starts);
+            auto copy = [&](auto ofWindow, auto askEarly) {
+                copyRows<T, layout>(state, left, count,
+                                    [=, &places, &starts](const T* src, T* dst, NextRow next) {
+                                        copyByWindows<layout, ofWindow, askEarly>(src, places, starts, dst,
+                                                                                  count * pixelSize, next);
+                                    });
+            };
+            // In pictures larger than the caches the processor doesn't foresee the rows to come: asked for
+            // early, they come up to twice as fast. Otherwise asking costs a tenth.
+            const bool isLarge = state.y.size * state.srcStep > 1 << 24;
+            const bool done = withConstant<1, 2, 3>(vectors, [&](auto ofWindow) {
+                isLarge ? copy(ofWindow, std::true_type()) : copy(ofWindow, std::false_type());
+            });
+            if (done) {
+                continue;
+            }
         }
-        auto copyRow = [&](const T* src, T* dst, const NextRow& next) {
-            if constexpr (canShuffle) {
-                auto copy = [&](auto ofWindow) {
-                    const auto copyBytes = next.askEarly ? copyByWindows<layout, ofWindow, true>
-                                                         : copyByWindows<layout, ofWindow, false>;
-                    copyBytes(src, places, starts, dst, count * pixelSize, next);
-                };
-                if (withConstant<1, 2, 3>(vectors, copy)) {
-                    return;
-                }
-            }
+        copyRows<T, layout>(state, left, count, [=](const T* src, T* dst, NextRow) {
             copyOneByOne<T, layout>(src, columns, dst, count);
-        };
-        forEachPlane<T, layout>(state, [&](const Region<T>& image) {
-            const bool isLarge = state.y.size * image.srcStep > 1 << 24;
-            int32_t row = nearestPixel(state.y, 0), latest = -1;
-            for (int64_t y = 0; y < image.height; ++y) {
-                T* const dst = image.dstRow(y) + left * layout.channels;
-                const int32_t next = nearestPixel(state.y, y + 1);
-                if (row == latest && !layout.keepsAlpha) {
-                    __builtin_memcpy(elements(dst), elements(rowAt(dst, image.dstStep, -1)),
-                                     count * pixelSize);
-                } else {
-                    copyRow(image.srcRow(row), dst, {isLarge, (next - row) * image.srcStep, image.dstStep});
-                }
-                latest = row;
-                row = next;
-            }
         });
     }
 }
