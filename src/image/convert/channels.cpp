@@ -1,6 +1,7 @@
 // Copies between images that differ in their channels.
 #include "image/convert/kernels.h"
 #include "image/region.h"
+#include "level/constants.h"
 #include "simd/map.h"
 
 namespace zelto::LEVEL {
@@ -77,38 +78,56 @@ static StatusCode copyC3AC4(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst,
 
 EXPORT(vekiCopy_8u_C3AC4R) = copyC3AC4;
 
+// Each byte of v thrice makes 48: the first 16 of them, the second or the third.
+template <int part>
+[[gnu::always_inline]] static inline u8x16 thrice(u8x16 v) {
+    i8x16 order = {};
+    for (int i = 0; i < 16; ++i) {
+        order[i] = int8_t((16 * part + i) / 3);
+    }
+    return shuffleBytes(v, order);
+}
+
+static void copyRowToEachOfC3(const uint8_t* src, Pixel<uint8_t, 3>* dst, int64_t n) {
+    if constexpr (targetLevel >= levelU8) {
+        coverWithVectors<u8x16>(n, [=](int64_t i, auto lanes) {
+            const u8x16 bytes = lanes.load(src + i);
+            unrolled<3>([&](auto part) {
+                uint8_t* const out = dst[i].channels + 16 * part;
+                if constexpr (std::is_same_v<decltype(lanes), AllLanes<u8x16>>) {
+                    store(out, thrice<part>(bytes));
+                } else if (const int left = 3 * lanes.count - 16 * part; left > 0) {
+                    storePart(out, thrice<part>(bytes), min(left, 16));
+                }
+            });
+        });
+        return;
+    }
+    // Where bytes can't be shuffled, two neighbours a and b become the pairs aa, ab, bb and a last one that
+    // the next pixel replaces.
+    int64_t i = 0;
+    for (; i < n - 8; i += 8) {
+        const u8x16 bytes = u8x16(u64x2{load<uint64_t>(src + i)});
+        const u16x8 same = u16x8(interleave(bytes, bytes).low),
+                    neighbours = interleave(u16x8(bytes), u16x8(bytes)).low;
+        const auto pixels = interleave(same, neighbours);
+        const u64x2 low = u64x2(pixels.low), high = u64x2(pixels.high);
+        store(dst + i, low[0]);
+        store(dst + i + 2, low[1]);
+        store(dst + i + 4, high[0]);
+        store(dst + i + 6, high[1]);
+    }
+    for (; i < n; ++i) {
+        dst[i] = {src[i], src[i], src[i]};
+    }
+}
+
 static StatusCode copyToEachOfC3(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
                                  RegionSize roiSize) {
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(roiSize)) {
         return error;
     }
-    regionOf(pSrc, srcStep, pixels<3>(pDst), dstStep, roiSize)
-        .forEachRow([](const uint8_t* src, auto* dst, int64_t n) {
-            int64_t i = 0;
-            // Where bytes can't be shuffled, two neighbours a and b become the pairs aa, ab, bb and a
-            // last one that the next pixel replaces.
-            for (; targetLevel < levelU8 && i < n - 8; i += 8) {
-                const u8x16 bytes = u8x16(u64x2{load<uint64_t>(src + i)});
-                const u16x8 same = u16x8(interleave(bytes, bytes).low),
-                            neighbours = interleave(u16x8(bytes), u16x8(bytes)).low;
-                const auto pixels = interleave(same, neighbours);
-                const u64x2 low = u64x2(pixels.low), high = u64x2(pixels.high);
-                store(dst + i, low[0]);
-                store(dst + i + 2, low[1]);
-                store(dst + i + 4, high[0]);
-                store(dst + i + 6, high[1]);
-            }
-            for (; targetLevel >= levelU8 && i < n - 15; i += 15) {
-                const auto bytes = load<u8x16>(src + i);
-                for (int k = 0; k < 15; k += 5) { // here, too, the next pixel replaces a byte
-                    constexpr i8x16 thrice = {0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4, 5};
-                    store(dst + i + k, shuffleBytes(bytes, thrice + int8_t(k)));
-                }
-            }
-            for (; i < n; ++i) {
-                dst[i] = {src[i], src[i], src[i]};
-            }
-        });
+    regionOf(pSrc, srcStep, pixels<3>(pDst), dstStep, roiSize).forEachRow(copyRowToEachOfC3);
     return vekStsNoErr;
 }
 
