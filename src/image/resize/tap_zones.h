@@ -39,7 +39,7 @@ struct Blend {
     const Taps<taps>* rows;
     const TapOrder& order; // in which filtered rows are added
     FilteredRows filtered;
-    int otherTap, others; // of this tap's source rows the sums lie so much farther on
+    int otherTap, otherSums; // this tap has sums of its own, which begin there in a filtered row
     int lanes;
     bool onlyFirstChannel;
 };
@@ -54,7 +54,7 @@ void blendRows(const Blend<taps>& self, int64_t y, int64_t end, T* dst, int64_t 
         Floats weights[taps];
         for (int k = 0; k < taps; ++k) {
             const int tap = self.order.taps[k];
-            sums[k] = self.filtered[self.rows[y].first + tap] + (tap == self.otherTap ? self.others : 0);
+            sums[k] = self.filtered[self.rows[y].first + tap] + (tap == self.otherTap ? self.otherSums : 0);
             weights[k] = broadcast<Floats>(self.rows[y].weights[tap]);
         }
         auto blend = [&](int i) {
@@ -159,9 +159,9 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
             rows, zone.rows, filtered, zone.otherTap, length, count * pixelLanes<layout>, onlyFirstChannel};
         // What the next rows need is asked for early, unless it lies far apart.
         constexpr int64_t channels = layout.channels;
-        const int64_t srcLeft = columns[left].first * channels, dstLeft = left * channels,
-                      srcLength =
-                          state.x.invFactor <= 8 ? columns[left + count - 1].first * channels - srcLeft : 0;
+        const int64_t dstLeft = left * channels, srcLeft = columns[left].first * channels;
+        const int64_t srcRight =
+            state.x.invFactor <= 8 ? columns[left + count - 1].first * channels : srcLeft;
         forEachPlane<T, layout>(state, [&](const Region<T>& image) {
             const int64_t last = rows[zone.bottom - 1].first + taps;
             int64_t next = INT64_MIN; // source row to filter
@@ -175,7 +175,8 @@ void resizeZone(const ResizeState& state, const Taps<taps>* rows, const Taps<tap
                 for (end = y + 1; end < zone.bottom && rows[end].first + taps <= next; ++end) {
                 }
                 for (int i = 0; i < 4 && end < zone.bottom; ++i) {
-                    prefetch(image.srcRow(std::max<int64_t>(next, rows[end].first) + i) + srcLeft, srcLength);
+                    prefetch(image.srcRow(std::max<int64_t>(next, rows[end].first) + i) + srcLeft,
+                             srcRight - srcLeft);
                     prefetch(image.dstRow(end + i) + dstLeft, count * channels);
                 }
                 blend(blending, y, end, image.dstRow(y) + dstLeft, image.dstStep);
