@@ -28,8 +28,12 @@ static void fillKernel(T value, T* dst, int64_t len) {
     const size_t ahead = -reinterpret_cast<uintptr_t>(dst) % sizeof(V);
     const bool aligned = ahead % sizeof(T) == 0;
     int64_t i = aligned ? ahead / sizeof(T) : lanes;
+    // Few processors name their cache, and fills that bypass one without need take up to three times as long.
+    // From 64 MB on bypassing it took those that were measured 0.6 to 1.07 times as long.
+    constexpr uint64_t largerThanMostCaches = 64 << 20;
     const size_t bytes = sizeof(T) * len;
-    if (targetLevel != levelMx && aligned && bytes > 1 << 20 && bytes > probeCacheSize()) {
+    if (targetLevel != levelMx && aligned && bytes > 1 << 20 &&
+        bytes > min(probeCacheSize(), largerThanMostCaches)) {
         for (; i < len - lanes; i += lanesOf<Vector<T>>) {
             _mm_stream_si128(reinterpret_cast<__m128i*>(dst + i), __m128i(broadcast<Vector<T>>(value)));
         }
