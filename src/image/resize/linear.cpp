@@ -43,7 +43,7 @@ public:
             const int weight = place.pixel < pixel   ? 0
                                : place.pixel > pixel ? 1 << 14
                                                      : weightOf(place.fraction);
-            offsets[i] = pixel * layout.channels;
+            offsets[i] = pixel;
             for (int c = 0; c < channels; ++c) {
                 const int lane = i * channels + c;
                 weights[lane / 8][lane % 8] = int16_t(std::min(2 * weight, 32767)); // gives the same results
@@ -120,13 +120,17 @@ private:
         }
     }
 
+    [[gnu::always_inline]] const uint8_t* at(const uint8_t* row, int column) const {
+        return row + int64_t(offsets[column]) * layout.channels;
+    }
+
     // Both pixels' values for 8 lanes in turn.
     template <int windowVectors>
     [[gnu::always_inline]] u8x16 pairs(const uint8_t* row, int group) const {
         if constexpr (windowVectors > 0) {
             return gather<windowVectors>(row + starts[group], places[group]);
         } else if constexpr (channels == 4) {
-            const u64x2 v = {twoPixels(row + offsets[2 * group]), twoPixels(row + offsets[2 * group + 1])};
+            const u64x2 v = {twoPixels(at(row, 2 * group)), twoPixels(at(row, 2 * group + 1))};
 #ifdef __SSSE3__
             return shuffleBytes(u8x16(v), i8x16{0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15});
 #else
@@ -136,7 +140,7 @@ private:
         } else {
             u16x8 v;
             for (int i = 0; i < 8; ++i) {
-                v[i] = load<uint16_t>(row + offsets[8 * group + i]);
+                v[i] = load<uint16_t>(at(row, 8 * group + i));
             }
             return u8x16(v);
         }
@@ -148,7 +152,7 @@ private:
         const ByteColumns columns = *this; // whose pointers stay in registers
         for (int i = 0; i < columns.length; i += 16) {
             if (channels > 1 && ahead != 0) {
-                __builtin_prefetch(row + columns.offsets[i / channels] + ahead);
+                __builtin_prefetch(columns.at(row, i / channels) + ahead);
             }
 #pragma GCC unroll 2
             for (int half = 0; half < 2; ++half) {
@@ -169,7 +173,7 @@ private:
 
     const bool single; // the source has one column
     i16x8* weights;    // of the second pixel, in 15 bits
-    int32_t* offsets;  // of the first pixel
+    int32_t* offsets;  // of the first pixel, in pixels
     int vectors = 0;   // of a window, from which 8 lanes take their pixels, or 0
     u8x16* places;
     int32_t* starts;
