@@ -535,17 +535,25 @@ TEST(Resize, EdgesGetTheirShare) {
     }
 }
 
-// 7 * (29.0 / 7) is a hair more than 29, and the second picture begins a hair before column 1.
+// 7 * (29.0 / 7) is a hair more than 29, and the second picture begins a hair before column 1. Far from the
+// origin the errors are larger: one picture ends behind column 29, the other before it.
 TEST(Resize, RoundingErrorsGetNoShare) {
-    const std::vector<uint8_t> src(49, 255);
-    const RegionRect from = {0, 0, 7, 7}, to = {0, 0, 31, 31};
+    constexpr double factor = 29.0 / 7;
+    const std::vector<uint8_t> values = finiteValues<uint8_t>();
     std::vector<uint8_t> buffer(1 << 16);
-    for (double shift : {0.0, 1 - 1e-16}) {
-        std::vector<uint8_t> dst(31 * 31, 100);
-        vekiResizeSqrPixel_8u_C1R(src.data(), {7, 7}, 7, &from, dst.data(), 31, &to, 29.0 / 7, 29.0 / 7,
-                                  shift, shift, resizeModeLinear | resizeFlagSubpixelEdge, buffer.data());
-        EXPECT_EQ(std::ranges::count(dst, 255), 29 * 29);
-        EXPECT_EQ(std::ranges::count(dst, 100), 31 * 31 - 29 * 29);
+    auto enlarge = [&](int left, double shift, int32_t flag) {
+        const int width = left + 8; // a column more than what is enlarged
+        const RegionRect from = {left, 0, 7, 7}, to = {0, 0, 31, 31};
+        std::vector<uint8_t> src(7 * width), dst(31 * 31, 100);
+        for (int y = 0; y < 7; ++y) {
+            std::copy_n(&values[8 * y], 8, &src[y * width + left]);
+        }
+        vekiResizeSqrPixel_8u_C1R(src.data(), {width, 7}, width, &from, dst.data(), 31, &to, factor, factor,
+                                  shift - left * factor, shift, resizeModeLinear | flag, buffer.data());
+        return dst;
+    };
+    for (auto [left, shift] : {std::pair(0, 0.0), {0, 1 - 1e-16}, {152915, 0.0}, {253099, 0.0}}) {
+        EXPECT_EQ(enlarge(left, shift, resizeFlagSubpixelEdge), enlarge(left, shift, 0));
     }
 }
 

@@ -60,6 +60,11 @@ static StatusCode getBufferSize(const RegionRect* srcRoi, const RegionRect* dstR
 
 // ---- Edges -----------------------------------------------------------------------------------------------
 
+// Rounding puts the edges of regions that lie far from the origin a little beside those of pixels. So a pixel
+// counts as uncovered if less than this of it is covered, and as covered if less is left out. Else a picture
+// gets a black line beside it, or repeats its last column.
+constexpr double roundingError = 1e-7;
+
 // Paints the pixels around the rectangle that the source region covers in part: those beside them, blended
 // over what is there or over black.
 template <Layout layout>
@@ -69,8 +74,7 @@ static void resizeEdge(const ResizeState& state, bool smooth) {
         explicit Cover(const ResizeAxis& axis)
             : before(share(double(axis.first) - axis.min)),
               after(share(axis.max - double(axis.first + axis.count))) {}
-        // What a rounded factor adds is no share, or a picture gets a black line beside it.
-        static double share(double covered) { return covered > 1e-10 ? covered : 0; }
+        static double share(double covered) { return covered > roundingError ? covered : 0; }
         double at(int64_t i, int64_t count) const { return i < 0 ? before : i == count ? after : 1; }
     };
     const Cover columns(state.x), rows(state.y);
@@ -108,8 +112,8 @@ static bool mapAxis(ResizeAxis& axis, int32_t from, int32_t length, double facto
     axis.min = std::max(from * factor + shift, double(dst));
     axis.max =
         std::min((from + std::min(length, axis.size - from)) * factor + shift, double(dst) + dstLength);
-    const double begin = edges ? std::ceil(axis.min - 1e-10) : std::trunc(axis.min + 0.4999999999);
-    const double end = edges ? std::floor(axis.max + 1e-10) : std::trunc(axis.max + 0.5000000001);
+    const double begin = edges ? std::ceil(axis.min - roundingError) : std::trunc(axis.min + 0.4999999999);
+    const double end = edges ? std::floor(axis.max + roundingError) : std::trunc(axis.max + 0.5000000001);
     if (!(begin < end)) {
         return false;
     }
