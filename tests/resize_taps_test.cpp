@@ -390,7 +390,7 @@ void expectEveryBit(Call call, int slope) {
 // Each kernel's weights, and every order of addition with one kernel for each number of taps.
 void expectWeights(int32_t mode) {
     expectEveryBit<uint8_t>({mode, 1, 1, 0.5, Call::whole}, 1);
-    expectEveryBit<uint8_t>({mode, 4, 0.5, 0, Call::tile}, 4);
+    expectEveryBit<uint8_t>({mode, 4, 0.12, 0, Call::tile}, 4);
 }
 
 void expectOrders(int32_t mode) {
@@ -402,7 +402,7 @@ void expectOrders(int32_t mode) {
     expectEveryBit<uint16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
     expectEveryBit<int16_t>({mode, 1, 1, 0.5, Call::whole}, 1);
     expectEveryBit<float>({mode, 1, 1, 0.5, Call::whole}, 1);
-    expectEveryBit<float>({mode, 1.3, 0.5, 0, Call::tile}, 3); // the last weights show their order
+    expectEveryBit<float>({mode, 6.1, 0.5, 0, Call::tile}, 3); // the last weights show their order
 }
 
 TEST(ResizeTaps, CubicsFollowTheLevelsOrderToTheLastBit) {

@@ -438,21 +438,27 @@ TEST(Resize, WhatIsUnknownWritesNothing) {
          {vekStsNoErr, anySrc, size, 9, anyDst, 9, 0, 0, 0, 9, 1, 1, 0, 0, 1, 1, anyDst, 1, 1, 0, 0}});
 }
 
-// By tiles of either picture or at once, from a source stored downward, upward or far apart.
+std::vector<uint8_t> upsideDown(const std::vector<uint8_t>& picture, int step) {
+    std::vector<uint8_t> turned;
+    for (size_t end = picture.size(); end > 0; end -= step) {
+        turned.insert(turned.end(), &picture[end - step], &picture[end - step] + step);
+    }
+    return turned;
+}
+
+// By tiles of either picture or at once, with both stored downward or upward, or the source's rows far apart.
 TEST(Resize, TilesMakeTheWholePicture) {
     constexpr RegionSize size = {90, 70};
     const std::vector<uint8_t> values = finiteValues<uint8_t>();
     std::vector<uint8_t> buffer(1 << 20);
     for (const Resize& resize : resizes) {
         const int channels = resize.layout.channels, step = channels * size.width;
-        std::vector<uint8_t> upward;
-        for (int y = size.height - 1; y >= 0; --y) {
-            upward.insert(upward.end(), &values[y * step], &values[y * step] + step);
-        }
+        const std::vector<uint8_t> src(values.begin(), values.begin() + step * size.height),
+            upward = upsideDown(src, step);
         constexpr int far = 1 << 18; // so that the picture counts as larger than the caches
         std::vector<uint8_t> apart(far * size.height);
         for (int y = 0; y < size.height; ++y) {
-            std::copy_n(&values[y * step], step, &apart[y * far]);
+            std::copy_n(&src[y * step], step, &apart[y * far]);
         }
         for (auto [mode, factor] : {std::pair(resizeModeNearest, 1.7),
                                     {resizeModeNearest, 0.37},
@@ -466,34 +472,38 @@ TEST(Resize, TilesMakeTheWholePicture) {
                                     {resizeModeLanczos, 0.37}}) {
             SCOPED_TRACE("mode " + std::to_string(mode) + ", " + std::to_string(factor));
             const RegionSize made = {int(size.width * factor), int(size.height * factor)};
-            auto make = [&, mode = mode, factor = factor](const uint8_t* src, int srcStep, RegionSize tile,
+            const int rowLength = channels * made.width;
+            auto make = [&, mode = mode, factor = factor](const uint8_t* first, int srcStep, RegionSize tile,
                                                           bool ofSource = false) {
-                std::vector<uint8_t> dst(channels * made.width * made.height);
+                std::vector<uint8_t> dst(rowLength * made.height, 99); // alpha has to stay
+                const bool isUpward = srcStep < 0;
+                uint8_t* const dstFirst = isUpward ? &dst[dst.size() - rowLength] : dst.data();
                 const RegionSize all = ofSource ? size : made;
+                const double shift = factor == 0.5 ? 0 : 0.3; // so that halves are means of four
                 for (int y = 0; y < all.height; y += tile.height) {
                     for (int x = 0; x < all.width; x += tile.width) {
                         const RegionRect part = {x, y, std::min(tile.width, all.width - x),
                                                  std::min(tile.height, all.height - y)};
                         const RegionRect from = ofSource ? part : whole(size),
                                          to = ofSource ? whole(made) : part;
-                        EXPECT_EQ(resize.function(src, size, srcStep, &from, dst.data(),
-                                                  channels * made.width, &to, factor, factor, 0.2, -0.3, mode,
-                                                  buffer.data()),
+                        EXPECT_EQ(resize.function(first, size, srcStep, &from, dstFirst,
+                                                  isUpward ? -rowLength : rowLength, &to, factor, factor,
+                                                  shift, -shift, mode, buffer.data()),
                                   vekStsNoErr);
                     }
                 }
                 return dst;
             };
             forEachLevel([&, mode = mode] {
-                const std::vector<uint8_t> atOnce = make(values.data(), step, made);
+                const std::vector<uint8_t> atOnce = make(src.data(), step, made);
                 const int error = mode == resizeModeCubic || mode == resizeModeLanczos;
                 for (bool ofSource : {false, true}) {
-                    const std::vector<uint8_t> inTiles = make(values.data(), step, {13, 7}, ofSource);
+                    const std::vector<uint8_t> inTiles = make(src.data(), step, {13, 7}, ofSource);
                     for (size_t i = 0; i < atOnce.size(); ++i) {
                         ASSERT_NEAR(inTiles[i], atOnce[i], error) << "byte " << i;
                     }
                 }
-                EXPECT_EQ(make(&upward[(size.height - 1) * step], -step, made), atOnce);
+                EXPECT_EQ(upsideDown(make(&upward[upward.size() - step], -step, made), rowLength), atOnce);
                 EXPECT_EQ(make(apart.data(), far, made), atOnce);
             });
         }
