@@ -167,9 +167,15 @@ private:
     static void filterRows(const RowFilter& self, const Region<T>& image, int64_t y, int64_t end,
                            int32_t height, const FilteredRows& filtered) {
         const Step *const first = self.steps, *const last = first + self.sums / floatLanes;
+        const T* before = nullptr;
         for (; y < end; ++y) {
             const T* const row = image.srcRow(std::clamp<int64_t>(y, 0, height - 1));
             float* out = filtered[y];
+            if (row == before) { // above and below the source its outermost rows are repeated
+                __builtin_memcpy(out, filtered[y - 1], self.sums * sizeof(float));
+                continue;
+            }
+            before = row;
             for (const Step* step = first; step < last; ++step, out += floatLanes) {
                 FloatVector terms[taps];
                 for (int k = 0; k < taps; ++k) {
