@@ -744,8 +744,7 @@ VEK_API StatusCode vekiFilterSobelVert_32f_C1R(const float* pSrc, int32_t srcSte
  *
  * Small taps are fast: 8u and 16s_C1R take up to four times as long when a tap needs more than 16 bits or,
  * of 16s_C1R, when the magnitudes of all taps add up to more than 65534, as those of a kernel scaled to 65536
- * do. They may take 25 times as long when a tap of 8u exceeds 50 million or, of 16s_C1R, when that sum times
- * the number of taps exceeds a billion.
+ * do. They may take 25 times as long when that sum times the number of taps exceeds 500 million.
  *
  * After vekStsNullPtrErr come vekStsSizeErr, also for a kernel without taps, vekStsDivisorErr for a divisor
  * of 0 and vekStsStepErr for a step that is shorter than a row of the region, in the source with
