@@ -253,6 +253,15 @@ TEST(FilterBox, floatsByRunningSums) {
     }
 }
 
+TEST(FilterBox, withoutMemory) {
+    const EmptyHeap emptyHeap;
+    for (RegionSize mask : {RegionSize{7, 7}, {91, 90}}) { // each way to add up that asks for memory
+        expectErrors(vekiFilterBox_8u_C1R, {{vekStsMemAllocErr, anySrc, 9, anyDst, 9, {9, 2}, mask, {0, 0}}});
+        expectErrors(vekiFilterBox_32f_C1R,
+                     {{vekStsMemAllocErr, anySrc, 36, anyDst, 36, {9, 2}, mask, {0, 0}}});
+    }
+}
+
 TEST(FilterBox, errors) {
     constexpr RegionSize none = {0, 0}, one = {1, 1}; // the first fault decides
     constexpr RegionPoint corner = {0, 0}, outside = {5, 5};

@@ -545,6 +545,23 @@ TEST(Resize, EdgesGetTheirShare) {
     }
 }
 
+// A tile within a picture has no edges, and what lies around it isn't its to write.
+TEST(Resize, TilesDontGetEdges) {
+    constexpr int width = 60, height = 50;
+    const std::vector<uint8_t> src(90 * 70, 200);
+    const RegionRect from = {0, 0, 90, 70}, tile = {20, 15, 9, 7};
+    std::vector<uint8_t> buffer(1 << 16);
+    for (int32_t flag : {resizeFlagSmoothEdge, resizeFlagSubpixelEdge}) {
+        forEachLevel([&] {
+            std::vector<uint8_t> dst(width * height, 50);
+            vekiResizeSqrPixel_8u_C1R(src.data(), {90, 70}, 90, &from, dst.data(), width, &tile, 0.53, 0.61,
+                                      3.3, 2.2, resizeModeLinear | flag, buffer.data());
+            EXPECT_EQ(std::ranges::count(dst, 200), 9 * 7);
+            EXPECT_EQ(std::ranges::count(dst, 50), width * height - 9 * 7);
+        });
+    }
+}
+
 // 7 * (29.0 / 7) is a hair more than 29, and the second picture begins a hair before column 1. Far from the
 // origin the errors are larger: one picture ends behind column 29, the other before it.
 TEST(Resize, RoundingErrorsGetNoShare) {
