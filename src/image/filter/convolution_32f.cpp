@@ -46,8 +46,7 @@ static void sumInBlocks(const Region<float>& region, RegionSize kernel, const fl
 template <class SumInTurn>
 static bool sumInPairs(const Region<float>& region, int64_t srcStep, RegionSize kernel, const float* taps,
                        SumInTurn sumInTurn) {
-    constexpr Order three = {3, {{0, 1}, {1, 2}}}, lowerFive = {5, {{2, 2}, {0, 2}, {4, 1}}},
-                    upperFive = {5, {{0, 2}, {2, 2}, {4, 1}}};
+    constexpr Order three = "0(12)", lowerFive = "(23)(01)4", upperFive = "(01)(23)4";
     if constexpr (targetLevel >= levelE9) {
         if ((kernel.width == 3 || kernel.width == 5) && !asBaseline(region.width, kernel) &&
             srcStep % 16 == 0 && uintptr_t(region.src) % sizeof(float) == 0) {

@@ -20,13 +20,27 @@ struct Group {
     int first, count;
 };
 
-// How the products of a window's row join a sum: those of its last `taps` taps in groups, all before them one
-// by one.
+// How the products of a window's row join a sum. "(23)(01)4" is about its last five taps: those in brackets
+// are added up first. All before them join one by one.
 struct Order {
-    int taps;
-    Group groups[3];
+    int taps = 0;
+    Group groups[3] = {};
+
+    constexpr Order(const char* text) {
+        for (Group* group = groups; *text; ++group) {
+            const bool inBrackets = *text == '(';
+            text += inBrackets;
+            group->first = *text - '0';
+            do {
+                ++group->count;
+                ++text;
+            } while (inBrackets && *text != ')');
+            text += inBrackets;
+            taps += group->count;
+        }
+    }
 };
-constexpr Order inTurn = {}, firstThreeTogether = {5, {{0, 3}, {3, 1}, {4, 1}}};
+constexpr Order inTurn = "", firstThreeTogether = "(012)34";
 
 // ---- Pixel by pixel ---------------------------------------------------------------------------------------
 
