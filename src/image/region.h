@@ -2,8 +2,7 @@
 #pragma once
 
 #include "level/checks.h"
-#include "simd/element.h"
-#include "simd/vector.h"
+#include "simd/map.h"
 
 #include <type_traits>
 
@@ -13,6 +12,8 @@ namespace zelto::LEVEL {
 struct Layout {
     int channels;
     bool keepsAlpha = false; // the destination's fourth channel stays as it is
+
+    constexpr int used() const { return channels - keepsAlpha; } // channels that get results
 };
 constexpr Layout C1 = {1}, C3 = {3}, C4 = {4}, AC4 = {4, true};
 
@@ -56,6 +57,12 @@ template <class V>
         const V alpha = V(broadcast<Pixels>(Pixel(-1) << 24 * sizeof(LaneOf<V>)));
         return (v & ~alpha) | (old & alpha);
     }
+}
+
+// Stores pixels, of which alpha may have to stay.
+template <class T, class V, class Lanes = AllLanes<V>>
+[[gnu::always_inline]] inline void storeByLayout(T* p, V v, Layout layout, Lanes lanes = {}) {
+    lanes.store(p, layout.keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
 }
 
 // A region of a source and the one of a destination that it goes to. `width` counts elements.

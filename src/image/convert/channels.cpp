@@ -144,7 +144,7 @@ static StatusCode setRow(const T* pSrc, T* pDst, int32_t len, const uint8_t* pMa
     if (StatusCode error = nullError(pSrc, pDst) ?: sizeError(len)) {
         return error;
     }
-    constexpr int channels = layout.channels - layout.keepsAlpha;
+    constexpr int channels = layout.used();
     for (int64_t i = 0; i < len; ++i) {
         if (!pMask || pMask[i]) {
             const T* pixel = pSrc + (source == row ? layout.channels * i : 0);

@@ -165,11 +165,8 @@ static void sumColumns(const Region<T>& region, RegionSize mask, Sum* memory, Me
                         sums[k] += load<Sums>(totals + i + k * sumLanes + column * layout.channels);
                     }
                 }
-                Elements means = mean(sums, left + i);
-                if (layout.keepsAlpha) {
-                    means = keepAlpha(means, lanes.load(dst + i));
-                }
-                lanes.store(dst + i, means);
+                const Elements means = mean(sums, left + i);
+                storeByLayout(dst + i, means, layout, lanes);
             });
         }
     });
@@ -248,7 +245,7 @@ static StatusCode boxFilterDriver(const Region<T>& region, RegionSize mask, Firs
         std::fill_n(sums.data(), room, 0);
     }
 
-    for (int channel = 0; channel < (layout.keepsAlpha ? 3 : layout.channels); ++channel) {
+    for (int channel = 0; channel < layout.used(); ++channel) {
         Sum* latest = memory[0].data();
         std::fill_n(latest, columns, Sum(-smallest<T> * int64_t(mask.height)));
         for (int64_t y = 0; y < mask.height; ++y) {

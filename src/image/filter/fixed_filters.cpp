@@ -273,11 +273,8 @@ public:
                 const auto* p = sums[row][which] + i + (Mask::side / 2 + distance) * layout.channels;
                 return WideSums<V>{load<Lanes>(p), load<Lanes>(p + lanesOf<Lanes>)};
             };
-            V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
-            if (layout.keepsAlpha) {
-                result = keepAlpha(result, lanes.load(out + i));
-            }
-            lanes.store(out + i, result);
+            const V result = shift(Mask::row(near, widen(shift(lanes.load(pixels + i)))));
+            storeByLayout(out + i, result, layout, lanes);
         });
     }
 

@@ -355,7 +355,7 @@ static StatusCode sumColumnsFirst(const Region<float>& region) {
         auto* out = elements(region.dstRow(y));
         const float* s = sums.data();
         if constexpr (layout.channels == 4) { // here they run along the row too
-            for (int channel = 0; channel < (layout.keepsAlpha ? 3 : 4); ++channel) {
+            for (int channel = 0; channel < layout.used(); ++channel) {
                 float sum = 0;
                 for (int64_t x = channel; x < width; x += 4) {
                     sum = x == channel ? (((s[x] + s[x + 4]) + s[x + 8]) + s[x + 12]) + s[x + 16]

@@ -222,7 +222,7 @@ static StatusCode medianOfRectangle(const Region<T>& region, RegionSize mask, La
         withConstant<1, 3, 5, 7, 9, 15>(int64_t(mask.width) * mask.height, ofFew)) {
         return vekStsNoErr;
     }
-    return medianByHistogram(region, mask, layout.channels, layout.keepsAlpha ? 3 : layout.channels);
+    return medianByHistogram(region, mask, layout.channels, layout.used());
 }
 
 // ---- Exports ----------------------------------------------------------------------------------------------

@@ -31,11 +31,9 @@ static void region3x3(const Region<T>& region, const KeptRows<T>& kept) {
                 extreme<operation>(lanes.load(row + x - layout.channels), lanes.load(row + x),
                                    lanes.load(row + x + layout.channels));
             if (y > 0) {
-                V v = extreme<operation>(load<V>(oldest + x), load<V>(previous + x), threePixels);
-                if (layout.keepsAlpha) {
-                    v = keepAlpha(v, lanes.load(result + x));
-                }
-                lanes.store(result + x, v);
+                storeByLayout(result + x,
+                              extreme<operation>(load<V>(oldest + x), load<V>(previous + x), threePixels),
+                              layout, lanes);
             }
             store(oldest + x, threePixels);
         });

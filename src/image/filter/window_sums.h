@@ -179,11 +179,7 @@ template <Layout layout, class T, class Result, class Sums, int vectors, class..
 #pragma GCC unroll 4
     for (int v = 0; v < vectors; v += lanesOf<V> / lanesOf<Sums>) {
         auto put = [&] [[gnu::always_inline]] (auto lanes) {
-            V elements = result(sums + v, (others + v)...);
-            if constexpr (layout.keepsAlpha) {
-                elements = keepAlpha(elements, lanes.load(out));
-            }
-            lanes.store(out, elements);
+            storeByLayout(out, result(sums + v, (others + v)...), layout, lanes);
         };
         if (left >= lanesOf<V>) {
             put(AllLanes<V>());

@@ -313,7 +313,7 @@ static void resizeByLargeBoxes(const ResizeState& state, const Boxes& columns, c
             Boxes across = columns;
             for (int64_t x = 0; x < state.x.count; ++x) {
                 const Cover width(across.take(), state.x.size);
-                for (int c = 0; c < channels - layout.keepsAlpha; ++c) {
+                for (int c = 0; c < layout.used(); ++c) {
                     double sum = 0;
                     for (int64_t j = height.first; j <= height.last; ++j) {
                         const Element<T>* row = elements(image.srcRow(j) + c);

@@ -10,7 +10,7 @@ template <Layout layout>
 static void extendRow(void* pRow, int32_t width, int32_t left, int32_t right) {
     auto* const row = pixels<layout.channels>(static_cast<float*>(pRow));
     for (int64_t i = left > 0 ? width : 0; --i >= 0;) {
-        __builtin_memcpy(row + left + i, row + i, (layout.channels - layout.keepsAlpha) * sizeof(float));
+        __builtin_memcpy(row + left + i, row + i, layout.used() * sizeof(float));
     }
     repeatOutermost<layout>(pRow, width, left, right);
 }

@@ -65,7 +65,7 @@ private:
 template <Layout layout>
 static void repeatOutermost(void* row, int64_t width, int64_t left, int64_t right) {
     auto copy = [pixels = pixels<layout.channels>(static_cast<float*>(row))](int64_t from, int64_t to) {
-        __builtin_memcpy(pixels + to, pixels + from, (layout.channels - layout.keepsAlpha) * sizeof(float));
+        __builtin_memcpy(pixels + to, pixels + from, layout.used() * sizeof(float));
     };
     for (int64_t i = 0; i < left; ++i) {
         copy(left, i);

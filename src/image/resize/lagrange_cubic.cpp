@@ -69,7 +69,7 @@ static void resizeLagrangeH(const T* row, const CubicColumn* columns, int count,
     for (int i = 0; i < count; ++i) {
         const Cubic& cubic = columns[i].cubic;
         const T* const pixel = row + int64_t(columns[i].pixel) * layout.channels;
-        for (int c = 0; c < layout.channels - layout.keepsAlpha; ++c) {
+        for (int c = 0; c < layout.used(); ++c) {
             auto value = [&](int k) { return float(load<T>(pixel + k * layout.channels + c)); };
             *out++ = i < blocked ? cubic.through<block>(value(-1), value(0), value(1), value(2))
                                  : cubic.through<singleAcross>(value(-1), value(0), value(1), value(2));
@@ -80,7 +80,7 @@ static void resizeLagrangeH(const T* row, const CubicColumn* columns, int count,
 template <class T, Layout layout>
 static void resizeLagrangeV(const float* const (&rows)[4], const Cubic& cubic, int count, int blocked,
                             T* dst) {
-    constexpr int used = layout.channels - layout.keepsAlpha;
+    constexpr int used = layout.used();
     for (int i = 0; i < count; ++i) {
         const float p = rows[0][i], q = rows[1][i], r = rows[2][i], s = rows[3][i];
         const T value = i < blocked ? rounded<T, block>(cubic.through<block>(p, q, r, s))
@@ -91,7 +91,7 @@ static void resizeLagrangeV(const float* const (&rows)[4], const Cubic& cubic, i
 
 template <class T, Layout layout>
 static void resizeRowsLagrangeCubic(const ResizeState& state) {
-    constexpr int used = layout.channels - layout.keepsAlpha, room = 512, strip = room / used;
+    constexpr int used = layout.used(), room = 512, strip = room / used;
     constexpr bool singleRows = layout.keepsAlpha && sizeof(T) == 4;
     const int64_t width = state.x.count;
     CubicColumn columns[strip];

@@ -186,7 +186,7 @@ template <class T, Layout layout>
 class PlainColumns {
 public:
     using Value = T;
-    static constexpr int channels = layout.channels - layout.keepsAlpha;
+    static constexpr int channels = layout.used();
     using Weight = std::conditional_t<std::is_same_v<T, float>, float, int32_t>;
 
     const int length;

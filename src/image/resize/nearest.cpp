@@ -26,8 +26,7 @@ static void copyOneByOne(const T* row, const int32_t* pixels, T* dst, int64_t co
         }
     }
     for (; i < count; ++i) {
-        __builtin_memcpy(elements(dst + i * layout.channels), elements(pixel(i)),
-                         (layout.channels - layout.keepsAlpha) * sizeof(T));
+        __builtin_memcpy(elements(dst + i * layout.channels), elements(pixel(i)), layout.used() * sizeof(T));
     }
 }
 

@@ -88,7 +88,7 @@ static void resizeEdge(const ResizeState& state, bool smooth) {
             uint8_t* out = image.dstRow(y) + x * layout.channels;
             const uint8_t* in = image.dstRow(std::clamp<int64_t>(y, 0, height - 1)) +
                                 std::clamp<int64_t>(x, 0, width - 1) * layout.channels;
-            for (int c = 0; c < layout.channels - layout.keepsAlpha; ++c) {
+            for (int c = 0; c < layout.used(); ++c) {
                 const float v = smooth ? float(in[c] - out[c]) * cover + float(out[c]) : float(in[c]) * cover;
                 out[c] = uint8_t(std::clamp(int32_t(double(v) + 0.5000001), 0, 255));
             }

@@ -181,7 +181,7 @@ static StatusCode lutApply(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstS
     constexpr int least = std::numeric_limits<T>::min();
     regionOf(pSrc, srcStep, pDst, dstStep, roiSize, layout).forEachRow([&](const T* src, T* dst, int64_t n) {
         for (int64_t x = 0; x < n; x += layout.channels) {
-            for (int c = 0; c < layout.channels - layout.keepsAlpha; ++c) {
+            for (int c = 0; c < layout.used(); ++c) {
                 const int value = elements(src)[x + c] - least;
                 elements(dst)[x + c] = T(elements(pTables)[c * valuesOf<T> + value]);
             }

@@ -26,7 +26,7 @@ static StatusCode minMax(const uint8_t* pSrc, int32_t srcStep, RegionSize roiSiz
         return error;
     }
     using Pixel = std::conditional_t<layout.channels == 1, uint8_t, uint32_t>;
-    constexpr int channels = layout.channels - layout.keepsAlpha;
+    constexpr int channels = layout.used();
     auto lower = [](u8x16 a, u8x16 b) { return min(a, b); };
     auto higher = [](u8x16 a, u8x16 b) { return max(a, b); };
     const u8x16 first = u8x16(broadcast<Vector<Pixel>>(load<Pixel>(pSrc)));

@@ -60,7 +60,7 @@ template <Layout layout, void (*... steps)(FloatVector*)>
         }
         (steps(v), ...);
         for (int y = 0; y < 8; ++y) {
-            storeByLayout<layout>(block.dstRow(y) + x, v[y]);
+            storeByLayout(block.dstRow(y) + x, v[y], layout);
         }
     }
 }
@@ -89,8 +89,8 @@ static void scaleCosines(const Region<float>& block) {
     for (int y = 0; y < 8; ++y) {
         for (int i = 0; i < 8 * layout.channels; i += floatLanes) {
             float* const to = block.dstRow(y) + i;
-            storeByLayout<layout>(to, loadByLayout<layout, FloatVector>(to) *
-                                          load<FloatVector>(factors.of[y] + i));
+            storeByLayout(to, loadByLayout<layout, FloatVector>(to) * load<FloatVector>(factors.of[y] + i),
+                          layout);
         }
     }
 }

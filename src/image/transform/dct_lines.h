@@ -118,7 +118,7 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
     z += tables.room(0);
     if (length == 1) { // as it is, whatever it is
         forEachVector<V>(region.width, [&](int64_t x, auto some) {
-            storeByLayout<layout>(region.dstRow(0) + x, some.load(region.srcRow(0) + x), some);
+            storeByLayout(region.dstRow(0) + x, some.load(region.srcRow(0) + x), layout, some);
         });
         return;
     }
@@ -153,8 +153,8 @@ static void transformCosineColumns(const Region<float>& region, const CosineTabl
         eachPair([&] [[gnu::always_inline]] (const Point<V>* points, int64_t x, auto low, auto high) {
             auto put = [&] [[gnu::always_inline]] (int64_t y, Point<V> values) {
                 float* to = region.dstRow(y) + x;
-                storeByLayout<layout>(to, V(values.re), low);
-                storeByLayout<layout>(to + lanes, V(values.im), high);
+                storeByLayout(to, V(values.re), layout, low);
+                storeByLayout(to + lanes, V(values.im), layout, high);
             };
             // Twice the parts of the columns' own transforms.
             const Point<V> a = points[k], b = points[mirrored];

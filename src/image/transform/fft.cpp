@@ -79,7 +79,7 @@ static void transformRealColumns(const Region<float>& region, const ImageFft& ff
                         elements(row)[last] = v[i][1];
                         elements(row)[0] = v[i][0];
                     } else {
-                        storeByLayout<layout>(row + x, v[i]);
+                        storeByLayout(row + x, v[i], layout);
                     }
                 }
             });
@@ -103,8 +103,8 @@ static void transformColumns(const Region<float>& region, const ImageFft& fft, i
             [&] [[gnu::always_inline]] (int i, int64_t y, Point<V> point) {
                 float* to = region.dstRow(y) + x + i * pair;
                 const Interleaved<V> values = joined<channels, V>(swappedIf<inverse>(point));
-                storeByLayout<layout>(to, values.low, low);
-                storeByLayout<layout>(to + lanesOf<V>, values.high, high);
+                storeByLayout(to, values.low, layout, low);
+                storeByLayout(to + lanesOf<V>, values.high, layout, high);
             });
     };
     const int64_t end = region.width - channels;

@@ -13,12 +13,6 @@ template <Layout layout, class V, class Lanes = AllLanes<V>>
     return layout.keepsAlpha ? keepAlpha(v, V{}) : v;
 }
 
-// Stores pixels, of which alpha may have to stay.
-template <Layout layout, class V, class Lanes = AllLanes<V>>
-[[gnu::always_inline]] inline void storeByLayout(float* p, V v, Lanes lanes = {}) {
-    lanes.store(p, layout.keepsAlpha ? keepAlpha(v, lanes.load(p)) : v);
-}
-
 // Up to four floats.
 [[gnu::always_inline]] inline f32x4 loadFew(const float* p, int count) {
     return count == 4 ? load<f32x4>(p) : loadPart<f32x4>(p, count);
@@ -86,7 +80,7 @@ template <class V, Layout layout, class Body>
                     if constexpr (layout.channels == 1) {
                         storeFew(to[i + 4 * q] + x, quad, count);
                     } else if (i < count) {
-                        storeByLayout<layout>(to[q] + 4 * (x + i), quad);
+                        storeByLayout(to[q] + 4 * (x + i), quad, layout);
                     }
                 });
             }
@@ -115,7 +109,7 @@ static void forEachLine(const Region<float>& image, float* between, Body body) {
     constexpr int64_t pixel = layout.channels * sizeof(float);
     const bool isRow = image.height == 1;
     const int64_t length = isRow ? image.width / layout.channels : image.height;
-    for (int c = 0; c < (layout.keepsAlpha ? 3 : layout.channels); ++c) {
+    for (int c = 0; c < layout.used(); ++c) {
         for (int64_t i = 0; i < length; ++i) {
             between[i] = elements(rowAt(image.src + c, isRow ? pixel : image.srcStep, i))[0];
         }
