@@ -2,6 +2,7 @@
 #include "level/checks.h"
 #include "level/rounding.h"
 #include "signal/kernels.h"
+#include "signal/scale.h"
 #include "simd/map.h"
 
 #include <algorithm>
@@ -144,8 +145,7 @@ static void sumComplexInBlocks(const Complex<float>* pSrc, int32_t len, Complex<
 }
 
 static int32_t scaleRound(const double* pSum, int32_t scaleFactor) {
-    const int64_t exponent = std::clamp<int64_t>(1023 - int64_t(scaleFactor), 0, 2046);
-    return toInteger<int32_t>(*pSum * __builtin_bit_cast(double, exponent << 52));
+    return toInteger<int32_t>(*pSum * powerOfTwo(-std::clamp(scaleFactor, -1023, 1023)));
 }
 
 static void scaleRoundComplex(const Complex<double>* pSum, Complex<int32_t>* pResult, int32_t scaleFactor) {

@@ -129,9 +129,7 @@ public:
     }
 
     T operator()(int64_t sum) const {
-        const double quotient = inFloats() ? float(sum) * factor : double(sum) / rounded();
-        constexpr double least = std::numeric_limits<T>::min(), most = std::numeric_limits<T>::max();
-        return T(_mm_cvtsd_si32(_mm_set_sd(std::clamp(quotient, least, most))));
+        return toInteger<T>(inFloats() ? float(sum) * factor : double(sum) / rounded());
     }
 
 private:
