@@ -2,6 +2,7 @@
 # Runs the programs for Windows, which call ZELTO.dll, and expects what the native ones make. It runs in the native
 # build's directory and gets that of the one for Windows.
 set -euo pipefail
+[ -e "$1" ] || exit 77 # nobody built it
 
 # Programs that need only the C runtime do without an installed Windows, which takes 700 MB and 15 s.
 export WINEPREFIX=$PWD/wine WINEDEBUG=-all WINEBOOTSTRAPMODE=1
