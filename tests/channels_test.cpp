@@ -69,7 +69,8 @@ TEST(Channels, checkArguments) {
     for (auto function : {vekiCopy_8u_C1C4R, vekiCopy_8u_C4C1R, vekiCopy_8u_C3AC4R, vekiDup_8u_C1C3R}) {
         expectErrors(function, {{vekStsNullPtrErr, nullptr, 4, anyDst, 4, none},
                                 {vekStsNullPtrErr, anySrc, 4, nullptr, 4, none},
-                                {vekStsSizeErr, anySrc, 4, anyDst, 4, none}});
+                                {vekStsSizeErr, anySrc, 4, anyDst, 4, none},
+                                {vekStsNoErr, anySrc, 0, anyDst, 0, {1, 1}}}); // any step will do
     }
 }
 

@@ -237,7 +237,8 @@ TEST(ColourModels, followsAnyStep) {
 
 TEST(ColourModels, checksArguments) {
     expectErrors(vekiRGBToGray_8u_AC4C1R, {{vekStsNullPtrErr, anySrc, 4, nullptr, 1, {0, 1}},
-                                           {vekStsSizeErr, anySrc, 4, anyDst, 1, {1, 0}}});
+                                           {vekStsSizeErr, anySrc, 4, anyDst, 1, {1, 0}},
+                                           {vekStsNoErr, anySrc, 0, anyDst, 0, {1, 1}}}); // any step will do
     expectErrors(vekiHLSToRGB_32f_AC4R, {{vekStsNullPtrErr, nullptr, 16, anyDst, 16, {0, 1}},
                                          {vekStsSizeErr, anySrc, 16, anyDst, 16, {0, 1}}});
 }
