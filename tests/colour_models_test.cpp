@@ -260,18 +260,20 @@ TEST(ColourModels, pixelsOfThreeElements) {
 }
 
 TEST(ColourModels, grayByOwnWeights) {
-    static constexpr float even[] = {0.25f, 0.25f, 0.5f};
-    for (const float* weights : {static_cast<const float*>(nullptr), even}) {
+    static constexpr float own[] = {0.3f, 8, 17};
+    for (const float* weights : {static_cast<const float*>(nullptr), own}) {
         auto expect = [=](Layout layout, int quickGroup, auto pick) {
             expectImage<uint8_t>(
                 {.layout = layout, .dstLayout = C1}, with(kernelOf(grayKernels, pick), weights),
                 [=](auto src, int x, int y, int) {
-                    const int r = (weights ? 1024 : 1225) * src(x, y, 0),
-                              g = (weights ? 1024 : 2404) * src(x, y, 1),
-                              b = (weights ? 2048 : 467) * src(x, y, 2);
-                    const bool exact =
-                        currentLevel() == levelMx || x >= src.size.width / quickGroup * quickGroup;
-                    return exact ? (r + g + b + 256) >> 12 : ((r >> 8) + (g >> 8) + (b >> 8) + 8) >> 4;
+                    const bool isMx = currentLevel() == levelMx;
+                    const int blue = isMx ? 17 * 4096 : 4096; // above mx a weight has 16 bits
+                    const int r = (weights ? 1229 : 1225) * src(x, y, 0),
+                              g = (weights ? 32768 : 2404) * src(x, y, 1),
+                              b = (weights ? blue : 467) * src(x, y, 2),
+                              quick = ((r >> 8) + (g >> 8) + (b >> 8) + 8) >> 4;
+                    const bool exact = isMx || x >= src.size.width / quickGroup * quickGroup;
+                    return exact ? (r + g + b + 256) >> 12 : quick < 2048 ? std::min(quick, 255) : 0;
                 });
         };
         expect(C3, 4, [](const GrayKernels& kernels) { return kernels.c3; });
