@@ -47,7 +47,7 @@ auto model(T (*rule)(const Intervals&, T), const Intervals& given) {
 
 TEST(LookupTable, givesEachIntervalItsValue) {
     const Intervals rising = {{-5, 10, 10, 100, 131, 200}, {7, -1, 300, 70000, 0}};
-    const Intervals falling = {{100, 20, 50, 200}, {1, 2, 3}}, outside = {{65536, 70000}, {1}},
+    const Intervals falling = {{100, 20, 250, 200}, {1, 2, 3}}, outside = {{65536, 70000}, {1}},
                     below = {{-9, -2, 0}, {1, 2}}, all = {{INT32_MIN, INT32_MAX}, {9}};
     for (const Intervals& i : {rising, falling, outside, below, all}) {
         SCOPED_TRACE(testing::PrintToString(i.levels));
@@ -60,8 +60,10 @@ TEST(LookupTable, givesEachIntervalItsValue) {
     }
     expectImage<uint8_t>({}, with(vekiLUT_8u_C1R, rising.values.data(), rising.levels.data(), 6),
                          model(stepwise<uint8_t>, rising));
-    expectImage<uint16_t>({}, with(vekiLUT_16u_C1R, rising.values.data(), rising.levels.data(), 6),
-                          model(stepwise<uint16_t>, rising));
+    for (const Intervals& i : {rising, outside}) {
+        expectImage<uint16_t>({}, with(vekiLUT_16u_C1R, i.values.data(), i.levels.data(), i.count()),
+                              model(stepwise<uint16_t>, i));
+    }
 }
 
 // Small 16u regions are searched by bisection, which doesn't find [5, 20) for a 7.

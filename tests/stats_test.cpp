@@ -265,7 +265,7 @@ TEST_F(Moments, checkArguments) {
 
 TEST(Stats, withoutMemory) {
     const std::vector<uint16_t> pixels(70000);
-    const int32_t levels[] = {0, 9};
+    const int32_t levels[] = {0, 99};
     const EmptyHeap emptyHeap;
     expectErrors(vekiMomentInitAlloc_64f, {{vekStsMemAllocErr, anyDst, 0}});
     forEachLevel([&] {
@@ -273,6 +273,8 @@ TEST(Stats, withoutMemory) {
         EXPECT_EQ(vekiHistogramRange_16u_C1R(pixels.data(), 140000, {70000, 1}, &bin, levels, 2),
                   vekStsMemAllocErr);
         EXPECT_EQ(bin, 0);
+        EXPECT_EQ(vekiHistogramRange_8u_C1R(anySrc, 1, {2048, 128}, &bin, levels, 2), 0);
+        EXPECT_EQ(bin, 2048 * 128);
     });
 }
 
