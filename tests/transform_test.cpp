@@ -71,7 +71,7 @@ struct Packed {
 
 // Each size has one of the four flags.
 int flagFor(RegionSize size) {
-    return 1 << (__builtin_ctz(size.width) + __builtin_ctz(size.height)) % 4;
+    return 1 << (__builtin_ctz(size.width) + 2 * __builtin_ctz(size.height)) % 4;
 }
 
 double scaleOf(int flag, int flagOfOneDirection, RegionSize size) {
@@ -159,8 +159,8 @@ Given<float> powersOfTwo(Layout layout) {
             given.sizes.push_back({width, height});
         }
     }
-    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4},
-                                           {2, 4096},  {4096, 1},  {2048, 1}};
+    const std::vector<RegionSize> large = {{512, 128}, {128, 512}, {2048, 4}, {2, 4096},
+                                           {4096, 1},  {2048, 1},  {1, 4096}};
     given.sizes.insert(given.sizes.end(), large.begin(), large.end());
     return given;
 }
@@ -706,6 +706,7 @@ TEST(Transform, checksArguments) {
     ImageDctSpec *const noDct = nullptr, *const notDct = anyDst;
     expectErrors(vekiFFTInitAlloc_R_32f, {{vekStsNullPtrErr, nullptr, -1, 0, 0, 0},
                                           {vekStsFftOrderErr, anyDst, -1, 0, 0, 0},
+                                          {vekStsFftOrderErr, anyDst, 0, -1, 0, 0},
                                           {vekStsFftOrderErr, anyDst, 0, 31, 0, 0},
                                           {vekStsFftFlagErr, anyDst, 28, 0, 3, 0},
                                           {vekStsFftFlagErr, anyDst, 0, 0, 0, 0},
@@ -719,8 +720,8 @@ TEST(Transform, checksArguments) {
     expectErrors(vekiDCTFwdFree_32f, {{vekStsNullPtrErr, noDct}, {vekStsContextMatchErr, notDct}});
 
     forEachLevel([&] {
-        const Fft fft({64, 64});
-        const Dct dct({256, 64});
+        const Fft fft({64, 64}), row({4096, 1});
+        const Dct dct({256, 64}), column({1, 4096});
         const EmptyHeap emptyHeap;
         EXPECT_EQ(vekiFFTInitAlloc_R_32f(anyDst, 5, 5, 1, 0), vekStsMemAllocErr);
         EXPECT_EQ(vekiDCTFwdInitAlloc_32f(anyDst, {5, 5}, 0), vekStsMemAllocErr);
@@ -734,9 +735,9 @@ TEST(Transform, checksArguments) {
             EXPECT_EQ(function(anySrc, 256, anyDst, 256, spec, nullptr), vekStsMemAllocErr);
         };
         expectAll(vekiFFTFwd_RToPack_32f_C1R, fft, noFft, notFft);
-        expectAll(vekiFFTInv_PackToR_32f_AC4R, fft, noFft, notFft);
+        expectAll(vekiFFTInv_PackToR_32f_AC4R, row, noFft, notFft);
         expectAll(vekiDCTFwd_32f_C1R, dct, noDct, notDct);
-        expectAll(vekiDCTFwd_32f_AC4R, dct, noDct, notDct);
+        expectAll(vekiDCTFwd_32f_AC4R, column, noDct, notDct);
         EXPECT_EQ(anyDst.memory, AnyPointer().memory);
     });
 }
@@ -756,6 +757,7 @@ TEST(Transform, vectorsCheckArguments) {
         EXPECT_EQ(fft.init(anyDst, 1, 0, 0, nullptr, nullptr), vekStsNullPtrErr);
         EXPECT_EQ(fft.init(anyDst, 1, 0, 0, anyDst, nullptr), vekStsFftFlagErr);
         EXPECT_EQ(dct.getSize(0, 0, nullptr, nullptr, nullptr), vekStsSizeErr);
+        EXPECT_EQ(dct.getSize(INT32_MAX, 0, &bytes, &bytes, &bytes), vekStsMemAllocErr);
         EXPECT_EQ(dct.initAlloc(nullptr, 0, 0), vekStsNullPtrErr);
         EXPECT_EQ(dct.initAlloc(anyDst, INT32_MAX, 0), vekStsMemAllocErr);
 
