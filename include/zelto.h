@@ -850,8 +850,9 @@ VEK_API StatusCode vekiResizeSqrPixel_8u_AC4R(const uint8_t* pSrc, RegionSize sr
 typedef struct ImageFftSpec ImageFftSpec;
 
 /* What the transforms of images of 2^orderX x 2^orderY pixels need; vekiFFTFree_R_32f releases it. Any number
- * of threads may use it at once. The orders go from 0 to 27, or vekStsFftOrderErr is returned. The flag says
- * where to divide, so that an image comes back as it was; any other gives vekStsFftFlagErr:
+ * of threads may use it at once. The orders go from 0 to 27, or vekStsFftOrderErr is returned; but several
+ * columns of 2^27 pixels give vekStsMemAllocErr. The flag says where to divide, so that an image comes back
+ * as it was; any other gives vekStsFftFlagErr:
  *     1   forward by W * H
  *     2   inverse by W * H
  *     4   both by the square root of W * H
@@ -865,8 +866,8 @@ VEK_API StatusCode vekiFFTFree_R_32f(ImageFftSpec* pFFTSpec);
  * null or, to keep the heap out of a loop, memory to work in: behind its first 16-byte boundary 64 bytes for
  * each row or 16 for each column, whichever is more. Images of 256 x 256 pixels or more are faster without
  * it, single rows and columns of 2^23 or more with it. Without it vekStsMemAllocErr says that the heap has
- * too little, or that several columns of 2^25 pixels or more need it. Returns vekStsContextMatchErr for an
- * object that vekiFFTInitAlloc_R_32f didn't make. */
+ * too little, or that several columns of 2^25 pixels or more, or several rows of 2^27, need it. Returns
+ * vekStsContextMatchErr for an object that vekiFFTInitAlloc_R_32f didn't make. */
 VEK_API StatusCode vekiFFTFwd_RToPack_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst,
                                               int32_t dstStep, const ImageFftSpec* pFFTSpec,
                                               uint8_t* pBuffer);
@@ -902,8 +903,9 @@ VEK_API StatusCode vekiDCTFwdInitAlloc_32f(ImageDctSpec** ppDCTSpec, RegionSize 
 VEK_API StatusCode vekiDCTFwdFree_32f(ImageDctSpec* pDCTSpec);
 
 /* The source may be the destination, with the same step. pBuffer isn't used and may be null: all but small
- * images take memory from the heap, and vekStsMemAllocErr says that it has too little. Returns
- * vekStsContextMatchErr for an object that vekiDCTFwdInitAlloc_32f didn't make. */
+ * images take memory from the heap, and vekStsMemAllocErr says that it has too little. Sides of more than 8
+ * million pixels may need more than it can give. Returns vekStsContextMatchErr for an object that
+ * vekiDCTFwdInitAlloc_32f didn't make. */
 VEK_API StatusCode vekiDCTFwd_32f_C1R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                       const ImageDctSpec* pDCTSpec, uint8_t* pBuffer);
 VEK_API StatusCode vekiDCTFwd_32f_AC4R(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
