@@ -496,7 +496,7 @@ void forEachRun(const Given<S, D>& given, int sources, const std::vector<Buffer>
             const Placement placements[][bufferCount] = {
                 {{false, 0, 0}, {false, 0, 0}, {false, 0, 0}},
                 {{true, 0, 0}, {true, 0, 0}, {true, 0, 0}},
-                {{true, 0, gap}, {false, 0, 0}, {false, 0, gap + 1}},
+                {{true, 0, gap}, {false, 0, 0}, {false, 0, 0}},
                 {{false, 0, gap + 2}, {true, 0, 0}, {true, 0, gap}},
                 {{false, offset, 0}, {true, offset + 5, 0}, {true, offset + 11, gap}},
             };
