@@ -47,7 +47,7 @@ auto model(T (*rule)(const Intervals&, T), const Intervals& given) {
 
 TEST(LookupTable, givesEachIntervalItsValue) {
     const Intervals rising = {{-5, 10, 10, 100, 131, 200}, {7, -1, 300, 70000, 0}};
-    const Intervals falling = {{100, 20, 250, 200}, {1, 2, 3}}, outside = {{65536, 70000}, {1}},
+    const Intervals falling = {{100, 20, 250, 200}, {1, 2, 3}}, outside = {{65535, 65536, 70000}, {1, 2}},
                     below = {{-9, -2, 0}, {1, 2}}, all = {{INT32_MIN, INT32_MAX}, {9}};
     for (const Intervals& i : {rising, falling, outside, below, all}) {
         SCOPED_TRACE(testing::PrintToString(i.levels));
