@@ -108,20 +108,14 @@ static void convolve(Point<V>* z, Point<V>* other, const CosineTables& tables) {
     }
 }
 
-// Two vectors of columns at a time: the real and the imaginary parts of points. z has tables.room for all of
-// these pairs.
+// Two vectors of columns at a time: the real and the imaginary parts of points. Columns have two pixels or
+// more; z has tables.room for all of these pairs.
 template <Layout layout, class V>
 static void transformCosineColumns(const Region<float>& region, const CosineTables& tables, Point<V>* z) {
     constexpr int lanes = lanesOf<V>;
     const int64_t length = tables.length, stride = tables.points;
     Point<V>* const other = z; // for convolutions
     z += tables.room(0);
-    if (length == 1) { // as it is, whatever it is
-        forEachVector<V>(region.width, [&](int64_t x, auto some) {
-            storeByLayout(region.dstRow(0) + x, some.load(region.srcRow(0) + x), layout, some);
-        });
-        return;
-    }
     auto eachPair = [&] [[gnu::always_inline]] (auto body) {
         int64_t x = 0;
         Point<V>* points = z;
