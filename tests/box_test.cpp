@@ -156,6 +156,13 @@ TEST(FilterBox, bytesUnderHugeMasks) {
         expectImage<uint8_t>(given, with(vekiFilterBox_8u_AC4R, mask, anchor),
                              ofRunningSums(mask, anchor, leftToRight, mean));
     }
+    // Where all errors go up, those of a long white row don't lead beyond white.
+    const int before = fegetround();
+    fesetround(FE_UPWARD);
+    expectImage<uint8_t>({.border = {0, 0, 65800, 0}, .sizes = {{40000, 1}}, .values = {255}},
+                         with(vekiFilterBox_8u_C1R, RegionSize{65801, 1}, RegionPoint{0, 0}),
+                         [](auto, int, int, int) { return 255; });
+    fesetround(before);
 }
 
 // Signed means are rounded as the caller has set the processor. Unsigned ones too, except at the baseline and
