@@ -533,9 +533,9 @@ VEK_API StatusCode vekiGetSpatialMoment_64f(const MomentState* pState, int32_t m
  * `anchor`, counted from its top left one, lies over the pixel. The source must have all of them: rows above
  * and below the region and pixels to its left and right, as far as the mask reaches. With four channels the
  * first three are averaged. Means of 8u are rounded down, or up where they almost are the next number; under
- * more than 65536 pixels even an area of one colour may get 1 darker. Means of 16u and 16s are rounded as the
- * caller's thread rounds floats, or to the nearest, and next to a half either way. Steps are rounded down to
- * whole elements.
+ * more than 65536 pixels, or 8100 where the caller's thread rounds down, even an area of one colour may get 1
+ * darker. Means of 16u and 16s are rounded as the caller's thread rounds floats, or to the nearest, and next
+ * to a half either way. Steps are rounded down to whole elements.
  *
  * The means of 32f come from running sums in the rounding mode of the caller's thread: an infinity, a huge
  * value or a NaN in the source spoils the results behind and below it.
