@@ -38,6 +38,7 @@
 #include <sstream>
 #include <sys/mman.h>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 namespace zelto {
@@ -216,16 +217,21 @@ struct AnyPointer {
 };
 inline AnyPointer anySrc, anyDst;
 
-// While it lives, the heap has nothing to give.
+// While it lives, the heap has nothing to give, or only some blocks.
 class EmptyHeap {
 public:
-    EmptyHeap() {
-        gMemoryFunctions.allocate = [](size_t) -> void* { return nullptr; };
+    explicit EmptyHeap(int blocks = 0) : leftBefore(std::exchange(left, blocks)) {
+        gMemoryFunctions.allocate = [](size_t size) { return left-- > 0 ? malloc(size) : nullptr; };
     }
     EmptyHeap(const EmptyHeap&) = delete;
-    ~EmptyHeap() { gMemoryFunctions = before; }
+    ~EmptyHeap() {
+        gMemoryFunctions = before;
+        left = leftBefore;
+    }
 
 private:
+    static inline int left;
+    const int leftBefore;
     const MemoryFunctions before = gMemoryFunctions;
 };
 

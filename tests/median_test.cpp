@@ -121,18 +121,13 @@ TEST(FilterMedian, ofPixelsAndCrosses) {
 
 // With memory for some of what a call wants, all channels stay as they are.
 TEST(FilterMedian, asksForAllMemoryFirst) {
-    static int granted;
     auto expectAllOrNothing = [](auto element, RegionSize mask) {
         using T = decltype(element);
         const std::vector<T> src(3 * mask.width * mask.height, 1);
         forEachLevel([&] {
             StatusCode status = vekStsMemAllocErr;
             for (int most = 0; status == vekStsMemAllocErr && most < 9; ++most) {
-                const EmptyHeap heap;
-                gMemoryFunctions.allocate = [](size_t size) {
-                    return granted-- > 0 ? malloc(size) : nullptr;
-                };
-                granted = most;
+                const EmptyHeap heap(most);
                 std::array<T, 3> dst = {};
                 const MediansOf<T>& kernels = *medianKernels();
                 status = kernels.histogram(src.data(), 3 * mask.width * sizeof(T), dst.data(), sizeof(dst),
