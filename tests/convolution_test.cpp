@@ -93,11 +93,15 @@ TEST(Convolution, takesTapsOfAnySize) {
         {100, {127, -128, 0}}, // sums just fit 16 bits, and don't
         {100, {127, 2, 0}},
         {-100, {-128, -1, -1}},
+        {100, {128, 0, 0}},
+        {-100, {-129, 0, 0}},
         {70000, {21844, -21845, 21845}}, // sums just fit 32 bits, and don't
         {70000, {21845, -21845, 21845}},
+        {1 << 17, std::vector<int>(387, 21761)}, // so do those of white
         {1 << 17, std::vector<int>(399, 32766)},
-        {700, {32766, -32767, 0}}, // taps just fit 16 bits, and don't
-        {700, {32767, 0, 0}},
+        {70000, {32766, -32767, 0}}, // taps just fit 16 bits, and don't
+        {70000, {32767, 0, 0}},
+        {70000, {-32768, 0, 0}},
         {1 << 16, std::vector<int>(15, 4370)}, // most kernels scaled to 65536: sums in two parts
         {-1048573, {524289, -2097153, 4194305, 1, -1, 32768}},
         {1, {1 << 20, 0, 0}},           // quotients don't fit 32 bits
@@ -158,14 +162,15 @@ float addInVectors(const Kernel& k, RegionSize size, Layout layout, int x, int y
 }
 
 template <class T>
-void expectScaled(Layout layout, auto filter, const Kernel& k) {
+void expectScaled(Layout layout, auto filter, const Kernel& k, std::vector<T> values = {}) {
     std::vector<float> taps;
     float magnitudes = 0;
     for (int tap : k.taps) {
         taps.push_back(float(tap) * (1 / float(k.divisor)));
         magnitudes += std::abs(taps.back());
     }
-    const Given<T> given = {.layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown};
+    const Given<T> given = {
+        .layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown, .values = values};
     auto call = with(filter, k.taps.data(), k.size, k.anchor, k.divisor);
     expectImage<T>(given, call, [&](auto src, int x, int y, int c) {
         const bool baseline =
@@ -183,10 +188,11 @@ TEST(Convolution, addsUpScaledTapsInOrder) {
         expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel);
         expectScaled<int16_t>(AC4, vekiFilter_16s_AC4R, kernel);
     }
-    // At the limit of sums and beyond it.
-    for (int tap : {13107, 13108}) {
-        const Kernel kernel({5, 2}, {1, 0}, 2, {tap, -tap, tap, -tap, tap, tap, -tap, tap, -tap, tap});
-        expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel);
+    // At the limit of sums and beyond it. Nearly equal pixels leave little but the rounding errors.
+    for (int tap : {131070, 131071}) {
+        const Kernel kernel({5, 2}, {1, 0}, 20, {tap, tap, tap, -tap, -tap, -tap, -tap, -tap, tap, tap});
+        expectScaled<uint16_t>(C1, vekiFilter_16u_C1R, kernel,
+                               {65535, 65531, 65534, 65533, 65530, 65532, 65535});
     }
 }
 
@@ -382,8 +388,9 @@ TEST(Convolution, roundsAsPromised) {
             for (int divisor : {3, 2}) {
                 std::vector<T> dst(16 * channels);
                 _MM_SET_ROUNDING_MODE(_MM_ROUND_UP);
-                const StatusCode status = filter(src.data(), step, dst.data(), step, RegionSize{16, 1}, taps,
-                                                 RegionSize{3, 1}, RegionPoint{2, 0}, divisor);
+                const StatusCode status =
+                    filter(src.data(), step, dst.data(), step, RegionSize{16 / channels, 1}, taps,
+                           RegionSize{3, 1}, RegionPoint{2, 0}, divisor);
                 EXPECT_EQ(_MM_GET_ROUNDING_MODE(), _MM_ROUND_UP);
                 _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
                 EXPECT_EQ(status, vekStsNoErr);
@@ -410,6 +417,13 @@ TEST(Convolution, worksWithoutMemory) {
     expectFloats(C1, vekiFilter_32f_C1R, kernel);
     expectErrors(vekiFilter_16u_C1R,
                  {{vekStsMemAllocErr, nullptr, 0, nullptr, 0, {0, 0}, anySrc, {1, 257}, {0, 0}, 1}});
+    auto withTapsOnly = [](auto... all) -> decltype(vekiFilter_8u_C1R(all...)) {
+        const EmptyHeap exceptForTaps(1);
+        return vekiFilter_8u_C1R(all...);
+    };
+    for (int tap : {1, 100000}) {
+        expectDivided<uint8_t>(C1, withTapsOnly, Kernel({3, 1}, {1, 0}, tap, {tap, 0, tap}));
+    }
     withoutMemory = false;
 }
 
