@@ -264,9 +264,11 @@ TEST(FilterBox, withoutMemory) {
     const EmptyHeap emptyHeap;
     for (RegionSize mask : {RegionSize{7, 7}, {91, 90}}) { // each way to add up that asks for memory
         expectErrors(vekiFilterBox_8u_C1R, {{vekStsMemAllocErr, anySrc, 9, anyDst, 9, {9, 2}, mask, {0, 0}}});
-        expectErrors(vekiFilterBox_32f_C1R,
-                     {{vekStsMemAllocErr, anySrc, 36, anyDst, 36, {9, 2}, mask, {0, 0}}});
     }
+    forEachLevel([] {
+        const EmptyHeap twoOfThree(2);
+        EXPECT_EQ(vekiFilterBox_32f_C1R(anySrc, 36, anyDst, 36, {9, 2}, {7, 7}, {0, 0}), vekStsMemAllocErr);
+    });
 }
 
 TEST(FilterBox, errors) {
@@ -285,7 +287,7 @@ TEST(FilterBox, errors) {
                                          {vekStsAnchorErr, anySrc, 1, anyDst, 1, one, {3, 3}, {0, -1}}});
     // The narrowest regions whose column sums take more than 2^31 - 1 bytes.
     expectErrors(vekiFilterBox_8u_C1R,
-                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, {536870902, 1}, {5, 5}, corner},
+                 {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, {536870904, 1}, {3, 5}, corner},
                   {vekStsMemAllocErr, anySrc, 1, anyDst, 1, {1, 1}, {INT32_MAX, 1}, corner}});
     expectErrors(vekiFilterBox_8u_AC4R,
                  {{vekStsMemAllocErr, anySrc, 1, anyDst, 1, {178956963, 1}, {5, 5}, corner},

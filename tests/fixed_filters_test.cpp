@@ -528,11 +528,14 @@ TEST(FixedFilters, checkArguments) {
 
 TEST(FixedFilters, refuseRowsWithTooLargeSums) {
     constexpr int32_t step = INT32_MAX;
-    expectErrors(vekiFilterSobelVert_8u_C1R, {{vekStsMemAllocErr, anySrc, step, anyDst, step, {1 << 30, 1}}});
+    expectErrors(vekiFilterSobelVert_8u_C1R,
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {(1 << 30) - 31, 1}}});
     expectErrors(vekiFilterPrewittHoriz_8u_C1R,
-                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {1 << 29, 1}}});
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {(1 << 29) - 47, 1}}});
+    expectErrors(vekiFilterLaplace_8u_C1R,
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {89478481, 1}, 55}});
     expectErrors(vekiFilterGauss_16s_AC4R,
-                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {15000000, 1}, 55},
+                 {{vekStsMemAllocErr, anySrc, step, anyDst, step, {14913081, 1}, 55},
                   {vekStsMaskSizeErr, anySrc, step, anyDst, step, {1 << 30, 1}, 35}});
 }
 
@@ -540,6 +543,9 @@ TEST(FixedFilters, withoutMemory) {
     const EmptyHeap emptyHeap;
     for (auto filter : {vekiFilterGauss_32f_C1R, vekiFilterHipass_32f_C1R}) {
         expectErrors(filter, {{vekStsMemAllocErr, anySrc, 4, anyDst, 4, {1, 1}, 55}});
+        // The baseline needs none.
+        expectImage<float>({.sizes = {{1, 1}}, .status = vekStsMemAllocErr, .lowestLevel = levelM7},
+                           with(filter, 33), [](auto, auto) {});
     }
 }
 
