@@ -72,7 +72,7 @@ void expectDivided(Layout layout, auto filter, const Kernel& k, std::vector<T> v
 
 const Kernel kernels[] = {{{1, 1}, {0, 0}, 2},    {{2, 3}, {1, 0}, 6},    {{3, 3}, {1, 1}, 16},
                           {{3, 1}, {3, -1}, 14},  {{4, 2}, {0, 1}, -10},  {{5, 5}, {2, 2}, 30},
-                          {{5, 1}, {4, 0}, 6},    {{6, 4}, {-1, 4}, 1},   {{9, 2}, {3, 1}, 18},
+                          {{5, 1}, {5, 0}, 6},    {{6, 4}, {-1, 4}, 1},   {{9, 2}, {3, 1}, 18},
                           {{13, 3}, {6, 1}, 128}, {{150, 1}, {70, 0}, 10}};
 
 TEST(Convolution, dividesExactSums) {
@@ -203,7 +203,7 @@ void expectFloats(Layout layout, auto filter, const Kernel& k) {
     }
     Given<float> given = {.layout = layout, .border = k.border(), .oddSteps = OddSteps::roundedDown};
     given.values = finiteValues<float>();
-    given.sizes = imageSizes({{94, 3}, {92, 3}, {1100, 5}});
+    given.sizes = imageSizes({{94, 3}, {92, 3}, {95, 3}, {1100, 5}});
     expectImage<float>(
         given, with(filter, taps.data(), k.size, k.anchor), [&](auto src, int x, int y, int c) {
             // At the highest level blocks of 16 pixels, which begin where windows are aligned, add up in
