@@ -563,8 +563,8 @@ VEK_API StatusCode vekiFilterBox_32f_C1R(const float* pSrc, int32_t srcStep, flo
 
 /* Each pixel becomes the median of the maskSize.width x maskSize.height source pixels under a mask, whose
  * cell `anchor`, counted from its top left one, lies over the pixel. Both sides of the mask must be odd. The
- * source must have all of these pixels, as for the box filter, and the destination must not overlap it,
- * unless the mask is a single pixel.
+ * source must have all of these pixels, as for the box filter, and the destination must not overlap it. If
+ * the mask is a single pixel, the source may be the destination.
  *
  * Medians of 8u take hardly longer under larger masks, over twice as long under more than 255 rows. Those of
  * 16u and 16s do: ten times as long under 199 x 199 pixels as under 11 x 11, thirty times from 201 x 201 on.
