@@ -255,14 +255,16 @@ VEK_API StatusCode veksMul_32s_Sfs(const int32_t* pSrc1, const int32_t* pSrc2, i
 /* pDst[i] = pSrc[i] / val and pDst[i] = pSrc2[i] / pSrc1[i], times 2^-scaleFactor, rounded and saturated.
  * Every scaleFactor is allowed. The first vector of two holds the divisors. Halves go to the even neighbour:
  * 5 / 2 gives 2 and 7 / 2 gives 4. Quotients next to a half may go either way, and not the same at every
- * level: at mx even those of 16s up to 1/512 from it.
+ * level: those of 16 bits up to 1/128 from it. So may halves in veksDivC, which multiplies by the rounded
+ * reciprocal of val: 91 / 14 gives 7, but 6 for 16 bits at mx.
  *
  * A val of 0 is vekStsDivByZeroErr. A zero among the divisors gives the largest value of the type for a
  * positive element, the smallest for a negative one and 0 for 0; then the whole vector is done all the same
  * and vekStsDivByZero returned.
  *
  * The current rounding mode of the processor holds, except at level mx and for veksDivC_16u_Sfs with a val of
- * 1, which round to nearest. A source may be the destination. */
+ * 1, which round to nearest. It rounds reciprocals, too: 3 / 3 gives 2 upward and 0 toward zero by veksDivC.
+ * A source may be the destination. */
 VEK_API StatusCode veksDivC_8u_Sfs(const uint8_t* pSrc, uint8_t val, uint8_t* pDst, int32_t len,
                                    int32_t scaleFactor);
 VEK_API StatusCode veksDivC_16u_Sfs(const uint16_t* pSrc, uint16_t val, uint16_t* pDst, int32_t len,
