@@ -808,9 +808,9 @@ VEK_API StatusCode vekiResizeGetBufSize(const RegionRect* srcRoi, const RegionRe
  *
  * Both pointers are to the first pixel of the whole image, srcSize is that of the source. The steps aren't
  * checked and may be negative. pBuffer, at any address, serves one call at a time and needs no preparation.
- * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics. These and Lanczos
- * may differ by 1 between processor levels and tiles, and all but Nearest and Linear by 1 between rounding
- * modes of the caller's thread.
+ * Sources with a side below 6 pixels get cubic for Lanczos, below 4 linear for all cubics. All but Nearest
+ * may differ by 1 between rounding modes of the caller's thread, and all but Nearest and Linear between
+ * processor levels and tiles, too.
  *
  * In this order: vekStsNullPtrErr, vekStsSizeErr, also for regions that begin left of or above an image,
  * vekStsResizeFactorErr for factors that aren't positive, vekStsInterpolationErr, vekStsResizeFactorErr for a
