@@ -218,13 +218,15 @@ const std::vector<Reduction> reductions = {
     {{30, 2}, 0.25, 0.25, 2.5, 1.3},
     // ratios just beside a whole number
     {{500, 190}, 1 / 93.0, 1 / 93.0},
-    {{60, 20}, 1 / 3.00000005, 1 / 2.99999995},
+    {{60, 20}, 1 / 3.00000005, 1 / 2.99999998},
+    {{60, 20}, 1 / 2.00000005, 1 / 2.00000005},
     {{90, 30}, 0.2f, 0.2f},
     // more than a strip or a float holds
     {{900, 2}, 1 / 430.5, 0.8},
     {{600, 5}, 1 / 1100.5, 0.4}, // and beyond the image as much as that
     {{597, 301}, 1 / 298.0, 1 / 301.0},
-    {{2, 70000}, 0.5, 1 / 69999.7},
+    {{3, 70000}, 2 / 3.0, 1 / 69999.7},
+    {{2, 9}, 0.5, 1 / 65535.7, 0, 0.49995}, // the same around the image
 };
 
 // Every value to the bit: sums of floats depend on their order.
