@@ -102,7 +102,7 @@ int32_t modeFor(int32_t mode, RegionSize src) {
 TEST(Resize, EveryModeFollowsItsKernel) {
     const std::vector<RegionSize> sizes = {{2, 3},   {3, 5},   {5, 4},   {6, 6},   {7, 9},
                                            {11, 5},  {16, 6},  {12, 3},  {19, 17}, {31, 12},
-                                           {40, 33}, {67, 10}, {130, 7}, {601, 8}};
+                                           {40, 33}, {67, 10}, {130, 7}, {621, 8}};
     for (int32_t mode : everyMode) {
         for (auto [across, down] : {std::pair(0.5, 0.5), {0.37, 0.61}, {0.12, 0.9}, {1.7, 1.3}, {3.0, 1.0}}) {
             if (mode == resizeModeSuper && across > 1) {
@@ -140,9 +140,11 @@ TEST(Resize, EveryModeFollowsItsKernel) {
             };
             auto near = [](uint8_t got, uint8_t expected) { return std::abs(got - expected) <= 1; };
             for (const Resize& resize : resizes) {
+                // Where whole pixels are covered but for rounding errors, a flag changes nothing.
+                const int32_t flag = resize.layout == AC4 ? resizeFlagSubpixelEdge : 0;
                 expectImage<uint8_t>(
                     {.layout = resize.layout, .sizes = sizes, .dstSize = dstSize, .same = near},
-                    resized(resize, mode, factors), model);
+                    resized(resize, mode | flag, factors), model);
             }
         }
     }
@@ -351,7 +353,7 @@ void expectPlanesAlike() {
     for (int32_t mode : everyMode) {
         auto resize = [&](const void* from, void* to, int planes) {
             resizeMain(from, size, srcStep, to, dstStep, 2, 1, made.width - 2, made.height - 1, 1.6, 1.65,
-                       0.2, 0, 1 / (1.6 * 1.65), mode, buffer.data(), 1, planes, typeOf<T>, planes > 1);
+                       0.2, 0, 1 / (1.6 * 1.65), mode, buffer.data(), planes, planes, typeOf<T>, planes > 1);
         };
         using Picture = std::vector<T>;
         for (int planes : {3, 4}) {
@@ -648,7 +650,7 @@ TEST(Resize, Errors) {
              {vekStsWrongIntersectROI, anySrc, size, 9, &outside, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
              {vekStsWrongIntersectROI, anySrc, size, 9, &beside, anyDst, 9, &good, 1, 1, 0, 0, 2, anyDst},
              {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 1e300, 0, 2, anyDst},
-             {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 0, -20, 2, anyDst},
+             {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, 0, -8.6, 2, anyDst},
              {vekStsNoOperation, anySrc, size, 9, &good, anyDst, 9, &good, 1, 1, nan, 0, 2, anyDst}});
     }
 }
