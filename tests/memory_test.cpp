@@ -39,7 +39,9 @@ TEST(Memory, images) {
 TEST(Memory, impossibleImages) {
     const struct {
         int32_t width, height, step;
-    } cases[] = {{0, 1, 0}, {1, 0, 0}, {-5, -5, 0}, {65536, 4096, 1 << 20}, {(1 << 30) + 1, INT32_MAX, 0}};
+    } cases[] = {{0, 1, 0},       {1, 0, 0},
+                 {-5, -5, 0},     {65536, 4096, 1 << 20},
+                 {1 << 27, 1, 0}, {(1 << 30) + 1, INT32_MAX, 0}};
     for (const auto& c : cases) {
         int32_t step = -1;
         EXPECT_EQ(vekiMalloc_32f_C4(c.width, c.height, &step), nullptr);

@@ -103,6 +103,8 @@ TEST(ScaledArithmetic, productNextToATie) {
     expectScaledWithConstant(functions32s, {.values = {1245831785, -1245831785}}, 267505113, 54);
     // 54 bits, one more than a double has.
     expectScaledWithConstant(functions32s, {.values = {2134900735, 2143289345}}, 8388607, 23);
+    // 2^17 + 1, a hair more than half of 2^18.
+    expectScaledWithConstant(functions16u, {.values = {3}}, 43691, 18);
 }
 
 TEST(ScaledArithmetic, leavesTheRoundingModeAlone) {
