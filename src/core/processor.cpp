@@ -1,6 +1,5 @@
 #include "core/processor.h"
 
-#include <algorithm>
 #include <cpuid.h>
 #include <cstring>
 
@@ -112,14 +111,14 @@ static constexpr struct {
     {128 << 10, {0x79, 0x39, 0x3B, 0x41}},
 };
 
-// The size of the largest cache that leaf 2 names, or 0.
-static int32_t lookupLeaf2CacheSize(const Processor& processor) {
+int32_t lookupLeaf2CacheSize(const Processor& processor) {
     const CpuidRegisters leaf2 = processor.runCpuid(2, 0);
     if ((leaf2.eax & 0xFF) != 1) { // how often leaf 2 must be asked
         return 0;
     }
     bool named[256] = {};
-    for (uint32_t descriptors : {leaf2.eax & ~0xFF, leaf2.ebx, leaf2.ecx, leaf2.edx}) {
+    const uint32_t registers[] = {leaf2.eax & ~0xFF, leaf2.ebx, leaf2.ecx, leaf2.edx};
+    for (uint32_t descriptors : registers) {
         if (descriptors >> 31) { // none in this register
             continue;
         }
@@ -136,53 +135,6 @@ static int32_t lookupLeaf2CacheSize(const Processor& processor) {
         }
     }
     return 0;
-}
-
-// The size of the largest data or unified cache that leaf 4 lists, or 0.
-static int32_t largestLeaf4Cache(const Processor& processor) {
-    enum { noMoreCaches, dataCache, instructionCache };
-    int32_t largest = 0;
-    for (int32_t subleaf = 0; subleaf < 32; ++subleaf) {
-        const CpuidRegisters cache = processor.runCpuid(4, subleaf);
-        const uint32_t type = cache.eax & 0x1F;
-        if (type == noMoreCaches) {
-            break;
-        }
-        if (type != instructionCache) {
-            const uint32_t ways = (cache.ebx >> 22) + 1, partitions = (cache.ebx >> 12 & 0x3FF) + 1,
-                           lineSize = (cache.ebx & 0xFFF) + 1, sets = cache.ecx + 1;
-            largest = std::max(largest, int32_t(ways * partitions * lineSize * sets));
-        }
-    }
-    return largest;
-}
-
-StatusCode largestCacheSize(const Processor& processor, int32_t* pSize) {
-    *pSize = 0;
-    const int32_t maxCpuidLeaf = processor.runCpuid(0, 0).eax;
-    if (maxCpuidLeaf < 2 || !isKavroVendor(processor)) {
-        return vekStsNotSupportedCpu;
-    }
-    *pSize = maxCpuidLeaf < 4 ? lookupLeaf2CacheSize(processor) : largestLeaf4Cache(processor);
-    return *pSize == 0 ? vekStsUnknownCacheSize : vekStsNoErr;
-}
-
-constexpr StatusCode notAsked = 1;
-static std::atomic<StatusCode> gCacheQueryState = notAsked;
-static std::atomic<int32_t> gLargestCache;
-
-StatusCode largestCacheSize(int32_t* pSize) {
-    if (!pSize) {
-        return vekStsNullPtrErr;
-    }
-    if (gCacheQueryState == notAsked) {
-        int32_t size;
-        const StatusCode status = largestCacheSize(thisProcessor, &size);
-        gLargestCache = size; // first, as the state tells other threads that it is there
-        gCacheQueryState = status;
-    }
-    *pSize = gLargestCache;
-    return gCacheQueryState;
 }
 
 uint64_t probeCacheSize(const Processor& processor) {

@@ -50,13 +50,11 @@ struct LevelChoice {
 
 LevelChoice chooseLevel(uint64_t features);
 
-// The size of the largest cache in bytes. Without one *pSize is 0 and the status positive:
-// vekStsNotSupportedCpu or vekStsUnknownCacheSize.
-StatusCode largestCacheSize(const Processor& processor, int32_t* pSize);
-StatusCode largestCacheSize(int32_t* pSize);
+// The size of the largest cache beyond the first level that CPUID's leaf 2 names, or 0.
+int32_t lookupLeaf2CacheSize(const Processor& processor);
 
-// The size above which fills bypass the cache: that of the largest cache which the processor's descriptors
-// name, if it has 512 KiB or more.
+// The size of the largest cache that the processor's descriptors name, if it has 512 KiB or more. Larger
+// fills bypass the cache.
 constexpr uint64_t noCacheSize = UINT64_MAX;
 uint64_t probeCacheSize(const Processor& processor);
 uint64_t probeCacheSize();

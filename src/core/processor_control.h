@@ -4,6 +4,7 @@
 
 #include "core/processor.h"
 
+#include <algorithm>
 #include <bit>
 #include <immintrin.h>
 
@@ -85,12 +86,6 @@ inline uint32_t coresPerPackage(const Processor& processor) {
     return processor.runCpuid(0, 0).eax >= 4 ? (processor.runCpuid(4, 0).eax >> 26) + 1 : 1;
 }
 
-// Each core's share of the cache that probeCacheSize finds.
-inline uint64_t probeCacheSizePerCore(const Processor& processor) {
-    const uint64_t size = probeCacheSize(processor);
-    return size == noCacheSize ? size : size / coresPerPackage(processor);
-}
-
 struct CpuInfoRecord {
     uint32_t family, stepping, model, processorType;
     uint32_t leaf1Edx, leaf2Eax, leaf2Edx;
@@ -131,6 +126,63 @@ inline void fillCpuInfo(const Processor& processor, CpuInfoRecord* out) {
 
 inline uint64_t readTimeStampCounter() {
     return __rdtsc();
+}
+
+// ---- Caches ----
+
+// Each core's share of the cache that probeCacheSize finds.
+inline uint64_t probeCacheSizePerCore(const Processor& processor) {
+    const uint64_t size = probeCacheSize(processor);
+    return size == noCacheSize ? size : size / coresPerPackage(processor);
+}
+
+// The size of the largest data or unified cache that leaf 4 lists, or 0.
+inline int32_t largestLeaf4Cache(const Processor& processor) {
+    enum { noMoreCaches, dataCache, instructionCache };
+    int32_t largest = 0;
+    for (int32_t subleaf = 0; subleaf < 32; ++subleaf) {
+        const CpuidRegisters cache = processor.runCpuid(4, subleaf);
+        const uint32_t type = cache.eax & 0x1F;
+        if (type == noMoreCaches) {
+            break;
+        }
+        if (type != instructionCache) {
+            const uint32_t ways = (cache.ebx >> 22) + 1, partitions = (cache.ebx >> 12 & 0x3FF) + 1,
+                           lineSize = (cache.ebx & 0xFFF) + 1, sets = cache.ecx + 1;
+            largest = std::max(largest, int32_t(ways * partitions * lineSize * sets));
+        }
+    }
+    return largest;
+}
+
+// The size of the largest cache in bytes. Without one *pSize is 0 and the status positive:
+// vekStsNotSupportedCpu or vekStsUnknownCacheSize.
+inline StatusCode largestCacheSize(const Processor& processor, int32_t* pSize) {
+    *pSize = 0;
+    const int32_t maxCpuidLeaf = processor.runCpuid(0, 0).eax;
+    if (maxCpuidLeaf < 2 || !isKavroVendor(processor)) {
+        return vekStsNotSupportedCpu;
+    }
+    *pSize = maxCpuidLeaf < 4 ? lookupLeaf2CacheSize(processor) : largestLeaf4Cache(processor);
+    return *pSize == 0 ? vekStsUnknownCacheSize : vekStsNoErr;
+}
+
+// That of this processor, which is asked once.
+inline StatusCode largestCacheSize(int32_t* pSize) {
+    constexpr StatusCode notAsked = 1;
+    static constinit std::atomic<StatusCode> keptStatus = notAsked;
+    static constinit std::atomic<int32_t> keptSize = 0;
+    if (!pSize) {
+        return vekStsNullPtrErr;
+    }
+    if (keptStatus == notAsked) {
+        int32_t size;
+        const StatusCode status = largestCacheSize(thisProcessor, &size);
+        keptSize = size; // first, as the status tells other threads that it is there
+        keptStatus = status;
+    }
+    *pSize = keptSize;
+    return keptStatus;
 }
 
 // ---- Numbers ----
