@@ -318,16 +318,10 @@ static StatusCode filter(const Region<S, D>& region) {
 
 // ---- Exports ----------------------------------------------------------------------------------------------
 
-template <class Mask, Layout layout, WidthLimit limit, class S, class D>
-static StatusCode filterWith(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize,
-                             int32_t mask) {
-    return checkedFilter<layout, Mask::side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, mask,
-                                                    filter<Mask, layout, S, D>);
-}
-
 template <class Mask, Layout layout, WidthLimit limit = sumsOfOneRow, class S, class D>
 static StatusCode fixedFilter(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
-    return filterWith<Mask, layout, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side);
+    return checkedFilter<layout, Mask::side, limit>(pSrc, srcStep, pDst, dstStep, roiSize,
+                                                    filter<Mask, layout, S, D>);
 }
 
 // Two filters, of which `mask` picks one.
@@ -335,9 +329,10 @@ template <class Mask3x3, class Mask5x5, Layout layout, WidthLimit limit5x5, clas
 static StatusCode eitherFilter(const T* pSrc, int32_t srcStep, T* pDst, int32_t dstStep, RegionSize roiSize,
                                int32_t mask) {
     constexpr WidthLimit limit3x3 = limit5x5 == noLimit ? noLimit : sumsOfOneRow;
-    auto filter = mask == 55 ? filterWith<Mask5x5, layout, limit5x5, T, T>
-                             : filterWith<Mask3x3, layout, limit3x3, T, T>;
-    return filter(pSrc, srcStep, pDst, dstStep, roiSize, mask);
+    return mask == 55 ? checkedFilter<layout, 5, limit5x5>(pSrc, srcStep, pDst, dstStep, roiSize,
+                                                           filter<Mask5x5, layout, T, T>, mask)
+                      : checkedFilter<layout, 3, limit3x3>(pSrc, srcStep, pDst, dstStep, roiSize,
+                                                           filter<Mask3x3, layout, T, T>, mask);
 }
 
 EXPORT(vekiFilterGauss_8u_C1R) =
@@ -382,7 +377,7 @@ template <class Mask, class S, class D>
 
 template <class Mask, Layout layout, class S, class D>
 static StatusCode anyFilter(const S* pSrc, int32_t srcStep, D* pDst, int32_t dstStep, RegionSize roiSize) {
-    return checkedFilter<layout, Mask::side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * Mask::side,
+    return checkedFilter<layout, Mask::side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize,
                                                       [](const Region<S, D>& region) {
                                                           filterAnyLayout<Mask>(region, layout);
                                                           return vekStsNoErr;
@@ -452,7 +447,7 @@ template <Weights down, Weights along, class S>
 static StatusCode derivative(const S* pSrc, int32_t srcStep, int16_t* pDst, int32_t dstStep,
                              RegionSize roiSize) {
     constexpr int side = down.side;
-    return checkedFilter<C1, side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side,
+    return checkedFilter<C1, side, noLimit>(pSrc, srcStep, pDst, dstStep, roiSize,
                                             [](const Region<S, int16_t>& region) {
                                                 derive<side>(region, down, along);
                                                 return vekStsNoErr;

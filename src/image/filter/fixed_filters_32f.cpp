@@ -388,7 +388,7 @@ constexpr auto hipass5x5 = rowsFirst ? hipassRowsFirst : sumColumnsFirst<hipass>
 template <auto filter, Layout layout, int side, WidthLimit limit = noLimit>
 static StatusCode oneFilter(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                             RegionSize roiSize) {
-    return checkedFilter<layout, side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, 11 * side, filter);
+    return checkedFilter<layout, side, limit>(pSrc, srcStep, pDst, dstStep, roiSize, filter);
 }
 
 // Two filters, of which `mask` picks one.
@@ -396,8 +396,8 @@ template <auto filter3x3, auto filter5x5, WidthLimit limit5x5>
 static StatusCode eitherFilter(const float* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                RegionSize roiSize, int32_t mask) {
     return mask == 55
-               ? checkedFilter<C1, 5, limit5x5>(pSrc, srcStep, pDst, dstStep, roiSize, mask, filter5x5)
-               : checkedFilter<C1, 3, sumsOfOneRow>(pSrc, srcStep, pDst, dstStep, roiSize, mask, filter3x3);
+               ? checkedFilter<C1, 5, limit5x5>(pSrc, srcStep, pDst, dstStep, roiSize, filter5x5, mask)
+               : checkedFilter<C1, 3, sumsOfOneRow>(pSrc, srcStep, pDst, dstStep, roiSize, filter3x3, mask);
 }
 
 EXPORT(vekiFilterGauss_32f_C1R) = eitherFilter<gauss3x3, gauss5x5, sumsOfRing>;
