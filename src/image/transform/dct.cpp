@@ -41,7 +41,7 @@ namespace zelto::LEVEL {
 
 template <Layout layout, void (*... steps)(FloatVector*)>
 [[gnu::always_inline]] static inline void alongRows(const Region<float>& block) {
-    forEachRows<FloatVector, layout>(block, [&](auto load, auto store) {
+    forRowsAsLanes<FloatVector, layout>(block, [&](auto load, auto store) {
         FloatVector v[2][4];
         load(0, v[0], 4);
         load(4, v[1], 4);
@@ -156,7 +156,7 @@ constexpr int64_t blockWidth = 2 * lanesOf<V>;
 
 template <Layout layout, class V>
 static void rowsToBlock(const Region<float>& rows, int64_t length, float* block) {
-    forEachRows<V, layout>(rows, [&](auto load, auto) {
+    forRowsAsLanes<V, layout>(rows, [&](auto load, auto) {
         for (int64_t x = 0; x < length; x += 4) {
             V v[4];
             load(x, v, int(min(length - x, int64_t(4))));
@@ -170,7 +170,7 @@ static void rowsToBlock(const Region<float>& rows, int64_t length, float* block)
 
 template <Layout layout, class V>
 static void blockToRows(const float* block, int64_t length, const Region<float>& rows) {
-    forEachRows<V, layout>(rows, [&](auto, auto store) {
+    forRowsAsLanes<V, layout>(rows, [&](auto, auto store) {
         for (int64_t x = 0; x < length; x += 4) {
             V v[4];
             for (int i = 0; i < 4; ++i) {

@@ -52,7 +52,7 @@ template <int channels, class V>
 template <bool inverse, Layout layout, class V>
 static void transformRows(const Region<float>& region, const ImageFft& fft, Arena work) {
     auto* const z = work.take<Point<V>>(fft.width / 2);
-    forEachRows<V, layout>(region, [&] [[gnu::always_inline]] (auto load, auto store) {
+    forRowsAsLanes<V, layout>(region, [&] [[gnu::always_inline]] (auto load, auto store) {
         transformReal<inverse>(z, fft.width, fft.scales[inverse], fft.tables, load, store);
     });
 }
@@ -183,8 +183,7 @@ static StatusCode applyFft(const float* pSrc, int32_t srcStep, float* pDst, int3
 }
 
 static StatusCode makeFft(ImageFftSpec** ppFFTSpec, int32_t orderX, int32_t orderY, int32_t flag, int32_t) {
-    if (StatusCode error =
-            nullError(ppFFTSpec) ?: orderError(min(orderX, orderY), max(orderX, orderY), flag)) {
+    if (StatusCode error = nullError(ppFFTSpec) ?: specError(flag, orderX, orderY)) {
         return error;
     }
     auto* fft = makeObject<ImageFft>(orderX, orderY, flag);

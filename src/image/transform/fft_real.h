@@ -7,11 +7,13 @@
 
 namespace zelto::LEVEL {
 
-// What is wrong with a spec for sides of 2^least and 2^most, or with its flag.
-static inline StatusCode orderError(int32_t least, int32_t most, int32_t flag) {
-    return errorIf(least < 0 || most > 30, vekStsFftOrderErr)
+// What is wrong with a spec's flag or with the orders of its sides. Hosts may rely on which of two errors
+// they get: a wrong flag comes before an order from 28 to 30, but after any other wrong one.
+template <class... Orders>
+static inline StatusCode specError(int32_t flag, Orders... orders) {
+    return errorIf(((orders < 0 || orders > 30) || ...), vekStsFftOrderErr)
                ?: errorIf(flag != 1 && flag != 2 && flag != 4 && flag != 8, vekStsFftFlagErr)
-               ?: errorIf(most > 27, vekStsFftOrderErr);
+               ?: errorIf(((orders > 27) || ...), vekStsFftOrderErr);
 }
 
 // By what the flag has results multiplied, of transforms forward and back.
@@ -181,7 +183,7 @@ template <bool inverse>
 static void transformRealLine(const float* src, float* dst, Point<float>* work, float scale,
                               const LineTables& line, const FourierTables& tables) {
     if (!line.lanes) {
-        forEachRows<f32x4, C1>({src, 0, dst, 0, tables.length, 1}, [&](auto load, auto store) {
+        forRowsAsLanes<f32x4, C1>({src, 0, dst, 0, tables.length, 1}, [&](auto load, auto store) {
             Point<f32x4> few[8];
             transformReal<inverse>(few, tables.length, scale, tables, load, store);
         });

@@ -48,7 +48,7 @@ template <class V, class Body>
 // move up to four pixels from x on; what load finds no pixels for becomes any number. The last rows may be
 // taken more than once.
 template <class V, Layout layout, class Body>
-[[gnu::always_inline]] inline void forEachRows(const Region<float>& region, Body body) {
+[[gnu::always_inline]] inline void forRowsAsLanes(const Region<float>& region, Body body) {
     constexpr int rows = lanesOf<V> / layout.channels;
     for (int64_t y = 0; y < region.height; y += rows) {
         const float* from[rows];

@@ -92,7 +92,7 @@ template <ObjectKind kind>
 static StatusCode fftGetSize(int32_t order, int32_t flag, int32_t, int32_t* pSpecBytes, int32_t* pInitBytes,
                              int32_t* pWorkBytes) {
     if (StatusCode error = errorIf(order < 0 || order > 30, vekStsFftOrderErr)
-                               ?: nullError(pSpecBytes, pInitBytes, pWorkBytes) ?: orderError(order, order, flag)) {
+                               ?: nullError(pSpecBytes, pInitBytes, pWorkBytes) ?: specError(flag, order)) {
         return error;
     }
     return getSize<Fft>(pSpecBytes, pInitBytes, pWorkBytes, kind, order, flag);
@@ -102,7 +102,7 @@ template <ObjectKind kind>
 static StatusCode fftInit(FftSpec** ppSpec, int32_t order, int32_t flag, int32_t, uint8_t* pSpecMemory,
                           uint8_t*) {
     if (StatusCode error = nullError(ppSpec) ?: errorIf(order < 0 || order > 27, vekStsFftOrderErr)
-                                             ?: nullError(pSpecMemory) ?: orderError(order, order, flag)) {
+                                             ?: nullError(pSpecMemory) ?: specError(flag, order)) {
         return error;
     }
     return init<Fft>(ppSpec, pSpecMemory, kind, order, flag);
@@ -110,7 +110,7 @@ static StatusCode fftInit(FftSpec** ppSpec, int32_t order, int32_t flag, int32_t
 
 template <ObjectKind kind>
 static StatusCode fftInitAlloc(FftSpec** ppSpec, int32_t order, int32_t flag, int32_t) {
-    if (StatusCode error = nullError(ppSpec) ?: orderError(order, order, flag)) {
+    if (StatusCode error = nullError(ppSpec) ?: specError(flag, order)) {
         return error;
     }
     return initAlloc<Fft>(ppSpec, kind, order, flag);
