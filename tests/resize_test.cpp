@@ -547,6 +547,30 @@ TEST(Resize, EdgesGetTheirShare) {
     }
 }
 
+// Places in it don't fit an int32_t. All rows are the same one, of which only the end is touched.
+TEST(Resize, RowOfGigabytes) {
+    constexpr int width = 1 << 30;
+    constexpr int64_t bytes = int64_t(4) * width, atEnd = 100;
+    void* const memory =
+        mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    auto* const src = static_cast<uint8_t*>(memory);
+    memset(src + bytes - atEnd, 200, atEnd);
+    const RegionRect from = {width - 8, 0, 8, 6}, to = {0, 0, 4, 3};
+    const double shift = 0.1; // or means of four would do for some
+    std::vector<uint8_t> buffer(1 << 16);
+    for (int32_t mode : everyMode) {
+        forEachLevel([&] {
+            std::vector<uint8_t> dst(4 * 4 * 3);
+            EXPECT_EQ(vekiResizeSqrPixel_8u_AC4R(src, {width, 6}, 0, &from, dst.data(), 16, &to, 0.5, 0.5,
+                                                 shift - 0.5 * from.x, shift, mode, buffer.data()),
+                      vekStsNoErr);
+            EXPECT_EQ(std::ranges::count(dst, 200), 3 * 4 * 3) << "mode " << mode;
+        });
+    }
+    munmap(memory, bytes);
+}
+
 // A tile within a picture has no edges, and what lies around it isn't its to write.
 TEST(Resize, TilesDontGetEdges) {
     constexpr int width = 60, height = 50;

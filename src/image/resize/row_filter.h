@@ -61,7 +61,7 @@ public:
             const int i = std::min(lane / perPixel, count - 1);
             int32_t pixels[taps];
             for (int k = 0; k < taps; ++k) {
-                pixels[k] = std::clamp(columns[i].first + k, 0, srcWidth - 1) * layout.channels;
+                pixels[k] = std::clamp(columns[i].first + k, 0, srcWidth - 1);
             }
             Step& step = steps[lane / floatLanes];
             const TapOrder& order = orderOf(i);
@@ -159,7 +159,7 @@ private:
             return Lanes{load<T>(row + place[0]), load<T>(row + place[1]), load<T>(row + place[2]),
                          load<T>(row + place[3])};
         } else {
-            return loadPixel<Lanes, layout>(row + place[0]);
+            return loadPixel<Lanes, layout>(row + int64_t(place[0]) * layout.channels);
         }
     }
 
