@@ -36,14 +36,14 @@ public:
         : length((x.count * channels + 15) / 16 * 16), single(x.size == 1) {
         const int padded = length / channels;
         weights = arena.take<i16x8>(length / 8);
-        offsets = arena.take<int32_t>(padded);
+        firstPixels = arena.take<int32_t>(padded);
         for (int i = 0; i < padded; ++i) {
             const SourcePlace place(centreOf(x, std::min(i, x.count - 1)), x.size);
             const int32_t pixel = std::clamp(place.pixel, 0, std::max(x.size - 2, 0));
             const int weight = place.pixel < pixel   ? 0
                                : place.pixel > pixel ? 1 << 14
                                                      : weightOf(place.fraction);
-            offsets[i] = pixel;
+            firstPixels[i] = pixel;
             for (int c = 0; c < channels; ++c) {
                 const int lane = i * channels + c;
                 weights[lane / 8][lane % 8] = int16_t(std::min(2 * weight, 32767)); // gives the same results
@@ -52,7 +52,7 @@ public:
         if constexpr (canShuffle) {
             places = arena.take<u8x16>(length / 8);
             starts = arena.take<int32_t>(length / 8);
-            vectors = findWindows<1, 2>(offsets, length, x.size, places, starts);
+            vectors = findWindows<1, 2>(firstPixels, length, x.size, places, starts);
         }
     }
 
@@ -121,7 +121,7 @@ private:
     }
 
     [[gnu::always_inline]] const uint8_t* at(const uint8_t* row, int column) const {
-        return row + int64_t(offsets[column]) * layout.channels;
+        return row + int64_t(firstPixels[column]) * layout.channels;
     }
 
     // Both pixels' values for 8 lanes in turn.
@@ -171,10 +171,10 @@ private:
         }
     }
 
-    const bool single; // the source has one column
-    i16x8* weights;    // of the second pixel, in 15 bits
-    int32_t* offsets;  // of the first pixel, in pixels
-    int vectors = 0;   // of a window, from which 8 lanes take their pixels, or 0
+    const bool single;    // the source has one column
+    i16x8* weights;       // of the second pixel, in 15 bits
+    int32_t* firstPixels; // of the two that make a column
+    int vectors = 0;      // of a window, from which 8 lanes take their pixels, or 0
     u8x16* places;
     int32_t* starts;
 };
